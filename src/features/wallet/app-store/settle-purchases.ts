@@ -20,7 +20,7 @@ import { finishAppleTransaction, hasFailed, isStillOpen, pendingAppleTransaction
  */
 export type SettlementReach = 'attempt' | 'all' | 'silent'
 
-const NOT_SEEN = '暂未查到付款：可能仍待批准，也可能未获批准。'
+const NOT_SEEN = '暂未查到付款，可能尚未获得批准。'
 
 /** Settled while nobody looked. The server needn't be asked again at every return to the app. */
 const settledInSilence = new Set<string>()

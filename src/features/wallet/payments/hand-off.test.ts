@@ -123,11 +123,11 @@ it('opens the same payment again after 90 s without an answer, once the server h
   expect(await checkoutPointOrderWechat({ orderId: 'o' })).toMatchObject({ recoveryAction: 'check-order' })
   answers.reconcile = lost
   await vi.advanceTimersByTimeAsync(10_000)
-  expect([await first, isPaymentOpen()]).toMatchObject([{ recoveryAction: 'observe-order' }, true])
-  answers.reconcile = open
-  await checkoutPointOrderWechat({ orderId: 'o' })
+  expect(await first).toMatchObject({ recoveryAction: 'observe-order' })
+  expect(await checkoutPointOrderWechat({ orderId: 'o' })).toMatchObject({ recoveryAction: 'check-order' })
   expect(handed).toEqual([JSON.stringify(orderInfo)])
 
+  answers.reconcile = open
   const again = checkoutPointOrderWechat({ orderId: 'o' })
   await visitWallet()
   expect(handed).toHaveLength(2)

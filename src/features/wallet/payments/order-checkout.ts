@@ -13,7 +13,7 @@ import {
 import type { PaymentProviderCapability, WalletProvider } from './payment-capability'
 import type { FundsScope } from './payment-record'
 import { fetchPaymentCapability } from './payment-route'
-import { dropUnansweredPayment } from './payment-wait'
+import { dropUnansweredPayment, isPaymentOverdue } from './payment-wait'
 
 /** "sandbox": test funds of the server's own. "none": there is nothing to pay. */
 export type CheckoutRoute = WalletProvider | 'sandbox' | 'none'
@@ -91,6 +91,8 @@ export async function checkoutOrder(kind: PayableKind, request: OrderCheckout): 
   const isWallet = route === 'alipay' || route === 'wechat'
   if (isWallet && !clientAction) return kind.read(answer, orderId)
   if (isWallet) {
+    const earlier = isPaymentOverdue() ? await reconcileOrder(kind, orderId) : null
+    if (earlier?.ok) return earlier
     const fundsScope = capability?.fundsScope ?? null
     const failure = await handOffOrder({ orderId, provider: route, clientAction, fundsScope, isActive })
     if (failure) return failure

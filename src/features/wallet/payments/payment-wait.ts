@@ -20,6 +20,8 @@ let active: PaymentWait | undefined
 export const isPaymentOpen = (): boolean => active !== undefined
 /** Whoever began the payment still waits, and will ask the server what became of it. */
 export const isPaymentAwaited = (): boolean => active?.isGivenUp === false
+/** A wallet has owed its answer for too long. No other one is opened before the server was asked. */
+export const isPaymentOverdue = (): boolean => active?.isGivenUp === true
 
 /**
  * To be called when the server has said how an order stands. A wallet that has owed its answer for too long then holds up no

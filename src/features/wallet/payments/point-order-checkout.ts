@@ -15,7 +15,7 @@ import {
 } from './payment-outcome'
 import type { FundsScope } from './payment-record'
 import { fetchPaymentCapability } from './payment-route'
-import { dropUnansweredPayment } from './payment-wait'
+import { dropUnansweredPayment, isPaymentOverdue } from './payment-wait'
 import { decodePointOrder, type PointOrder } from './point-order'
 import {
   isFutureInstant,
@@ -70,6 +70,7 @@ async function sendCheckout(request: PointOrderCheckoutRequest, road: Road): Pro
     return paymentFailure('blocked_by_env', '支付环境已切换，请刷新页面后重新确认支付。')
   }
   if (!road.isOpen(capability)) return paymentFailure('blocked_by_env', road.unavailable)
+  if (road.channel && isPaymentOverdue()) await reconcilePointOrder(request.orderId)
   if (isGone(request)) return left(road.channel === 'wechat' ? LEFT : '页面已离开，请在订单记录中核验支付状态。')
   const { channel } = road
   const body = {

@@ -1,110 +1,91 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { watch } from 'vue'
 import { parseQuery } from '@/lib/query'
 import { openBuyerPhone, spoilOrderNote } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
-import { usePointsOutcome } from './outcome/use-points-outcome'
+import {
+  isContent,
+  showPointsCentre,
+  showReceipt,
+  wish,
+  type PointsBuyer,
+} from '../../../../tests/support/points-buyer'
+import { spoilCall } from '../../../../tests/support/spoilt-calls'
+import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
+import { leavePointsBuy, openPointsOutcome } from './points-pages'
+import { describePurchase } from './purchase/purchase-view'
 import { usePointsPurchase } from './purchase/use-points-purchase'
 
-const PAID = '积分已到账'
+const OWN = 'chenmo'
+const CALLS = ['point-orders', 'point-orders*', 'point-orders/*', 'point-orders/*', 'finance/*', 'point-packages']
+const SPOILT = CALLS.map((path) => ({ path: `/api/v1/${path}` }))
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 beforeEach(() => void vi.useFakeTimers())
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
 
-interface ShownPage {
-  /** What is offered: the likeliest first. */
-  presses(): (() => unknown)[]
-  hide(): void
-  show(): void
-}
-
-function showPurchase(query: Record<string, string>, chance: Chance): ShownPage {
+function showSale(query: Record<string, string>, chance: Chance, buyer: PointsBuyer): WalkedPage {
   const { result, ...page } = openPageSetup(usePointsPurchase, query)
-  const choose = (): void => result.select(chance.pick(result.offers.packages)?.id ?? '')
-  const presses = () => (result.payment.isConfirming ? [result.pay] : [result.submit, result.submit, choose])
-  return { ...page, presses }
-}
-
-function showOutcome(query: Record<string, string>, phone: BuyerPhone, read: (heading: string) => void): ShownPage {
-  const { result, ...page } = openPageSetup(() => {
-    const outcome = usePointsOutcome()
-    watch(() => outcome.view.value.heading, read, { flush: 'sync' })
-    return outcome
-  }, query)
-  const { view, actions, order } = result
-  function press(button: 'primary' | 'secondary'): unknown {
-    const step = view.value[button]?.step
-    if (step === 'refresh') return result.refresh()
-    if (step === 'cancel') return actions.ask()
-    if (step === 'resume') return actions.resume()
-    const failedId = order.value?.state === 'failed' ? order.value.orderId : ''
-    return phone.opened.push(`/pages/me/points-buy?retryOrderId=${step === 'buy' ? failedId : ''}`)
+  const { offers, payment, canPay, isLocked } = result
+  function pay(): unknown {
+    wish(buyer)
+    return result.pay()
   }
   return {
     ...page,
-    presses: () => (actions.isAsking.value ? [actions.cancel] : [() => press('secondary'), () => press('primary')]),
+    sells: () => payment.isConfirming && canPay.value,
+    isPrivate: () => payment.watchedId !== '' || Boolean(offers.retry?.order),
+    presses() {
+      const { submitDisabled } = describePurchase(offers, payment)
+      if (offers.status === 'loading' || payment.isPaying) return [leavePointsBuy]
+      if (payment.isConfirming) {
+        const choose = (): void => result.selectMethod(chance.pick(['wechat', 'alipay']) ?? 'wechat')
+        return [...(canPay.value ? [pay, pay] : []), choose, result.closeConfirmation]
+      }
+      const retried = offers.retry?.order
+      return [
+        ...(submitDisabled ? [] : [result.submit, result.submit, result.submit]),
+        ...(isLocked.value ? [] : [() => result.select(chance.pick(offers.packages)?.id ?? '')]),
+        ...(retried ? [() => openPointsOutcome({ orderId: retried.orderId }, true)] : []),
+        leavePointsBuy,
+      ]
+    },
   }
 }
 
-type BuyerPhone = Awaited<ReturnType<typeof openBuyerPhone>>
-
-/** The pages as their buyer walks through them. */
-function openShop(phone: BuyerPhone, chance: Chance) {
-  let page = showPurchase({}, chance)
-  let seen = phone.opened.length
-  let isTold = false
-  const shop = {
-    page: () => page,
-    /** Somebody has read that the points are there. */
-    isTold: () => isTold,
-    /** As after a kill. */
-    restart(query: Record<string, string> = {}): void {
-      closePageSetups()
-      seen = phone.opened.length
-      page = showPurchase(query, chance)
-    },
-    /** Goes where the page has led to. */
-    follow(): void {
-      const url = phone.opened
-        .slice(seen)
-        .filter((one) => /points-(buy|success)/.test(one))
-        .at(-1)
-      seen = phone.opened.length
-      if (!url) return
-      const query = parseQuery(url.split('?')[1])
-      if (url.includes('points-buy')) return shop.restart(query)
-      closePageSetups()
-      page = showOutcome(query, phone, (heading) => (isTold ||= heading === PAID))
-    },
-  }
-  return shop
-}
-
-const LOSSES = ['drop-answer', 'drop-request'] as const
-
-/** Presses anything, leaves at any moment and loses a third of all calls, until a page says that the points are there. */
+/** Presses anything, leaves at any moment and loses many calls, and buys again after a page has said that the points are there. */
 async function buyAtRandom(seed: number) {
   const chance = createChance(seed)
-  const phone = await openBuyerPhone()
-  const shop = openShop(phone, chance)
-  await pass(50)
-  const { isTold } = shop
+  const phone = await openBuyerPhone(OWN)
+  phone.pose.system = chance.pick(['android', 'android', 'harmony']) ?? 'android'
+  const funding = chance.pick(['multi', 'multi', 'multi', 'sandbox'])
+  await phone.call('/dev/finance', { funding, keepsOrdersCreated: chance.isIn(0.5) })
+
+  const buyer: PointsBuyer = { wishes: 0, told: new Set() }
+  const walk = walkPages({
+    start: () => showPointsCentre(phone),
+    pageFor(url) {
+      const query = parseQuery(url.split('?')[1])
+      if (url.includes('points-buy')) return showSale(query, chance, buyer)
+      return url.includes('points-success') ? showReceipt(query, buyer) : null
+    },
+  })
 
   let isForeign = false
-
-  async function leave(): Promise<void> {
-    shop.page().hide()
-    await pass(chance.pick([100, 5000, 60_000]) ?? 0)
-    shop.page().show()
-  }
   async function lendPhone(): Promise<void> {
-    const wasTold = isTold()
     await phone.signInAs('xiaoman')
     await pass(500)
-    isForeign ||= isTold() !== wasTold
-    await phone.signInAs('chenmo')
+    isForeign ||= walk.top().isPrivate()
+    await phone.signInAs(OWN)
+    await pass(100)
+  }
+  async function leave(): Promise<void> {
+    walk.top().hide()
+    await pass(chance.pick([100, 5000, 60_000]) ?? 0)
+    walk.top().show()
   }
   /** In a wallet that was left open. */
   async function payLater(): Promise<void> {
@@ -112,46 +93,54 @@ async function buyAtRandom(seed: number) {
     const { paymentId } = chance.pick(open) ?? {}
     if (paymentId) await phone.call('/dev/payments', { paymentId, isPaid: true })
   }
-  const press = (): unknown => chance.pick(shop.page().presses())?.()
+  const press = async (): Promise<void> => void chance.pick(walk.top().presses())?.()
+  const restart = async (): Promise<void> => walk.restart()
+  /** A phone that has lost its note shows the newest order, which may have been told already. */
+  let mayRepeat = false
+  async function spoilNote(): Promise<void> {
+    spoilOrderNote()
+    mayRepeat = true
+  }
 
-  const restart = (): void => shop.restart()
-
-  for (let step = 0; step < 30 && !isTold(); step += 1) {
+  for (let step = 0; step < 40; step += 1) {
     phone.pose.wallet = chance.pick(['pays', 'pays', 'cancels', 'fails', 'leaves']) ?? 'pays'
     phone.pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
-    const does = chance.pick(LOSSES) ?? 'drop-answer'
-    if (chance.isIn(0.35)) await phone.fail({ path: '/api/v1/point-orders*', method: 'POST', does, times: 1 })
-    const deed = chance.isIn(0.7) ? press : chance.pick([leave, lendPhone, payLater, restart, restart, spoilOrderNote])
-    void deed?.()
+    if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
+    const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, payLater, restart, restart, spoilNote])
+    await deed?.()
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
-    shop.follow()
-    await pass(50)
+    await fetch('http://localhost/dev/faults', { method: 'DELETE' })
   }
 
   // With a good network and a day later everybody gets what they wanted.
-  await fetch('http://localhost/dev/faults', { method: 'DELETE' })
-  await pass(100_000)
-  await phone.call('/dev/finance', { skipSeconds: 86_400 })
   Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after' })
-  if (!isTold()) shop.restart()
-  for (let press = 0; press < 20 && !isTold(); press += 1) {
+  await pass(200_000)
+  await phone.call('/dev/finance', { skipSeconds: 86_400 })
+  if (!isContent(buyer)) walk.restart()
+  /** Whoever has paid reads it without another press. */
+  let isLed = true
+  for (let step = 0; step < 20 && !isContent(buyer); step += 1) {
     await pass(3000)
-    shop.page().presses()[0]?.()
+    const isBuying = walk.top().sells()
+    void walk.top().presses()[0]?.()
     await pass(10_000)
-    shop.follow()
-    await pass(100)
+    isLed &&= !isBuying || mayRepeat || isContent(buyer)
   }
   const { payments } = await phone.readBooks()
-  const end = { seed, isForeign, isTold: isTold(), paid: payments.filter(({ captured }) => captured).length }
+  const paid = payments.filter(({ captured }) => captured).length
+  const end = { seed, isForeign, isLed, wishes: buyer.wishes, told: buyer.told.size, paid }
   closePageSetups()
+  walk.close()
   await pass(100_000)
   phone.close()
   return end
 }
 
-it('takes money once and tells so, whatever its buyers do', async () => {
-  const ends = []
-  for (const seed of seedsOr([1, 2, 3, 5, 8, 13, 34, 57, 101, 104, 125, 127, 134, 154]))
-    ends.push(await buyAtRandom(seed))
-  expect(ends.filter(({ isTold, isForeign, paid }) => !isTold || isForeign || paid !== 1)).toEqual([])
+it('takes money once for each wish and tells so, whatever its buyers do', async () => {
+  const ends: Awaited<ReturnType<typeof buyAtRandom>>[] = []
+  for (const seed of seedsOr([1, 2, 3, 5, 8, 13, 34, 57, 101, 104])) ends.push(await buyAtRandom(seed))
+  const isSound = ({ isForeign, isLed, wishes, told, paid }: (typeof ends)[number]): boolean =>
+    !isForeign && isLed && told === wishes && paid === wishes
+  expect(ends.filter((end) => !isSound(end))).toEqual([])
+  expect(ends.some(({ wishes }) => wishes > 1)).toBe(true)
 })

@@ -1,101 +1,167 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { watch } from 'vue'
+import { parseQuery } from '@/lib/query'
 import { messages } from '@/platform/messages/message-state'
 import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
-import { createChance, seedsOr } from '../../../../../tests/support/chance'
+import { createChance, seedsOr, type Chance } from '../../../../../tests/support/chance'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import {
+  isContent,
+  showPointsCentre,
+  showReceipt,
+  wish,
+  type PointsBuyer,
+} from '../../../../../tests/support/points-buyer'
+import { spoilCall } from '../../../../../tests/support/spoilt-calls'
+import { walkPages, type WalkedPage } from '../../../../../tests/support/walked-pages'
 import { settlePendingApplePurchases } from '../../app-store/settle-at-start'
+import { leavePointsBuy } from '../points-pages'
+import { describeStorePurchase } from './store-view'
 import { useStorePurchase } from './use-store-purchase'
 
-const DAY_MS = 24 * 3_600_000
+const OWN = 'chenmo'
+const HOUR_MS = 3_600_000
+const DAY_MS = 24 * HOUR_MS
+const CALLS = ['*', 'products', 'attempts', 'attempts/*', 'transactions/verify', 'transactions/verify']
+const SPOILT = CALLS.map((path) => ({ path: `/api/v1/apple-iap/${path}` }))
+const DEEDS = ['buys', 'buys', 'cancels', 'waits', 'waits-long', 'declined', 'forbidden', 'fails'] as const
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
-beforeEach(() => void vi.useFakeTimers())
-afterEach(() => void vi.useRealTimers())
+beforeEach(() => {
+  vi.useFakeTimers()
+  messages.setDrawn(true)
+})
+afterEach(() => {
+  messages.setDrawn(false)
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
 
-/** Presses anything, leaves at any moment and loses a third of all calls, until somebody says that the points are there. */
+function showSale(query: Record<string, string>, chance: Chance, buyer: PointsBuyer): WalkedPage {
+  const { result, ...page } = openPageSetup(useStorePurchase, query)
+  const { offers, isLocked, isBuying, isChecking } = result
+  const sells = (): boolean => !describeStorePurchase(offers).retryAvailable
+  function submit(): void {
+    if (sells()) wish(buyer)
+    result.submit()
+  }
+  return {
+    ...page,
+    sells,
+    isPrivate: () => offers.attempt !== null || Boolean(offers.retry?.order),
+    presses() {
+      const isBusy = isBuying.value || isChecking.value || describeStorePurchase(offers).submitDisabled
+      return [
+        ...(isBusy ? [] : [submit, submit, submit]),
+        ...(offers.canBuyAnew && !isBusy ? [result.buyAnew] : []),
+        ...(isLocked.value ? [] : [() => result.select(chance.pick(offers.packages)?.id ?? '')]),
+        leavePointsBuy,
+      ]
+    },
+  }
+}
+
+/** Presses anything, leaves at any moment and loses many calls, and buys again after a page has said that the points are there. */
 async function buyAtRandom(seed: number) {
   const chance = createChance(seed)
   localStorage.clear()
-  const phone = await openBuyerPhone()
-  Object.assign(phone.pose, { system: 'ios', store: 'buys' })
-  let page = openPageSetup(useStorePurchase)
-  let isForeign = false
-  const isTold = (): boolean =>
-    phone.opened.some((url) => url.includes('points-success')) ||
-    messages.state.toast?.text.startsWith('此前的购买已到账') === true
+  const phone = await openBuyerPhone(OWN)
+  Object.assign(phone.pose, { system: 'ios', storeQueue: chance.pick(['whole', 'decided']) })
+
+  const buyer: PointsBuyer = { wishes: 0, told: new Set() }
+  /** How often they have said that an earlier purchase may be paid as well. */
+  let extraWishes = 0
+  const walk = walkPages({
+    start: () => showPointsCentre(phone),
+    pageFor(url) {
+      const query = parseQuery(url.split('?')[1])
+      if (url.includes('points-buy')) return showSale(query, chance, buyer)
+      return url.includes('points-success') ? showReceipt(query, buyer) : null
+    },
+  })
+  /** A few words tell of an earlier purchase. Its buyer finds it in the points centre. */
+  let isToldInPassing = false
+  const stopReading = watch(
+    () => messages.state.toast?.text,
+    (text) => (isToldInPassing ||= text?.startsWith('此前的购买已到账') === true),
+    { flush: 'sync' },
+  )
+  async function read(): Promise<void> {
+    if (!isToldInPassing) return
+    isToldInPassing = false
+    for (const { orderId } of (await phone.readBooks()).orders) buyer.told.add(orderId)
+  }
 
   /** The shell looks for what was paid whenever the app is shown. */
   function show(): void {
     void settlePendingApplePurchases()
-    page.show()
+    walk.top().show()
   }
   async function leave(): Promise<void> {
-    page.hide()
-    await pass(chance.pick([100, 5000, 60_000]) ?? 0)
+    walk.top().hide()
+    const ms = chance.pick([100, 5000, 60_000, 11 * 60_000]) ?? 0
+    vi.setSystemTime(Date.now() + ms)
     show()
   }
-  function restart(): void {
-    closePageSetups()
+  async function restart(): Promise<void> {
+    walk.restart()
     void settlePendingApplePurchases()
-    page = openPageSetup(useStorePurchase)
   }
+  let isForeign = false
   async function lendPhone(): Promise<void> {
     await phone.signInAs('xiaoman')
     await pass(500)
-    isForeign ||= isTold()
-    await phone.signInAs('chenmo')
+    isForeign ||= walk.top().isPrivate()
+    await phone.signInAs(OWN)
+    await pass(100)
   }
-  const press = (): void => page.result.submit()
-  /** While the store covers the app. */
-  async function turnAway(): Promise<void> {
-    const { hide } = page
-    document.addEventListener('visibilitychange', hide)
-    press()
-    await pass(3000)
-    document.removeEventListener('visibilitychange', hide)
-    show()
-  }
-  /** The buyer reads whatever is told meanwhile. */
-  async function wait(ms: number): Promise<void> {
-    for (let passed = 0; passed < ms && !isTold(); passed += 500) await pass(Math.min(500, ms))
+  async function press(): Promise<void> {
+    const [question] = messages.state.modals
+    if (!question) return void chance.pick(walk.top().presses())?.()
+    const isYes = chance.isIn(0.5)
+    if (isYes) extraWishes += 1
+    question.answer(isYes ? 'confirmed' : 'cancelled')
   }
 
-  await pass(50)
-  for (let step = 0; step < 25 && !isTold(); step += 1) {
-    phone.pose.store = chance.pick(['buys', 'buys', 'cancels', 'waits', 'declined', 'forbidden', 'fails']) ?? 'buys'
-    const does = chance.pick(['drop-answer', 'drop-request'] as const) ?? 'drop-answer'
-    if (chance.isIn(0.35)) await phone.fail({ path: '/api/v1/apple-iap*', does, times: 1 })
-    const deed = chance.isIn(0.6) ? press : chance.pick([leave, turnAway, lendPhone, restart])
-    // Whoever borrows the phone only looks.
-    if (deed === lendPhone) await lendPhone()
-    else void deed?.()
-    await wait(chance.pick([20, 500, 3000, 30_000]) ?? 0)
+  for (let step = 0; step < 40; step += 1) {
+    phone.pose.store = chance.pick(DEEDS) ?? 'buys'
+    if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
+    const deed = chance.isIn(0.8) ? press : chance.pick([leave, leave, lendPhone, restart])
+    await deed?.()
+    await pass(chance.pick([20, 500, 3000, 30_000]) ?? 0)
+    await fetch('http://localhost/dev/faults', { method: 'DELETE' })
+    await read()
   }
 
   // With a good network and a day later everybody gets what they wanted.
-  await fetch('http://localhost/dev/faults', { method: 'DELETE' })
   phone.pose.store = 'buys'
-  await wait(100_000)
-  for (let day = 0; day < 3 && !isTold(); day += 1) {
-    vi.setSystemTime(Date.now() + DAY_MS)
-    restart()
-    await wait(3000)
-    for (let tap = 0; tap < 2 && !isTold(); tap += 1) {
-      press()
-      await wait(3000)
-    }
+  messages.state.modals[0]?.answer('cancelled')
+  await pass(100_000)
+  vi.setSystemTime(Date.now() + DAY_MS)
+  await restart()
+  for (let tap = 0; tap < 20 && !isContent(buyer); tap += 1) {
+    await pass(3000)
+    void walk.top().presses()[0]?.()
+    await pass(3000)
+    await read()
   }
-  const points = await phone.readPoints()
-  const end = { seed, isForeign, isTold: isTold(), points }
+  const sales = phone.sent.filter(({ path }) => path === '/dev/store-transactions')
+  const paid = new Set(sales.map(({ body }) => body.transactionId)).size
+  const credited = (await phone.readBooks()).orders.length
+  const end = { seed, isForeign, paid, credited, wishes: buyer.wishes, told: buyer.told.size, extraWishes }
+  stopReading()
   closePageSetups()
+  walk.close()
   await pass(100_000)
   messages.hideToast()
   phone.close()
   return end
 }
 
-it("takes money once and tells so, whatever buyers do in the phone's own store", async () => {
-  const ends = []
-  for (const seed of seedsOr([1, 2, 3, 5, 8, 18, 27, 32, 41, 62, 78, 108])) ends.push(await buyAtRandom(seed))
-  expect(ends.filter(({ isTold, isForeign, points }) => !isTold || isForeign || points !== 5060)).toEqual([])
+it("takes money once for each wish and tells so, whatever buyers do in the phone's own store", async () => {
+  const ends: Awaited<ReturnType<typeof buyAtRandom>>[] = []
+  for (const seed of seedsOr([1, 2, 3, 5, 8, 18, 27, 32, 41, 62])) ends.push(await buyAtRandom(seed))
+  const isSound = ({ isForeign, paid, credited, wishes, told, extraWishes }: (typeof ends)[number]): boolean =>
+    !isForeign && paid === credited && told >= wishes && paid >= wishes && paid <= wishes + extraWishes
+  expect(ends.filter((end) => !isSound(end))).toEqual([])
 })

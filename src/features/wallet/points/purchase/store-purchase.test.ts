@@ -130,7 +130,7 @@ it('ends a purchase that was declined, after a day', async () => {
   expect([toastText(), page.says()[0]]).toEqual(['购买未完成，请稍后重试。', '通过 App Store 购买'])
 })
 
-const NOT_SEEN = '暂未查到付款：可能仍待批准，也可能未获批准。'
+const NOT_SEEN = '暂未查到付款，可能尚未获得批准。'
 it.each<[string, Partial<Pose>, FaultOrder | undefined, string]>([
   ['still waits for a yes', { store: 'waits' }, undefined, '交易仍待 Apple 确认，请稍后查看结果。'],
   ['isn’t listed before there is one', { store: 'waits', storeQueue: 'decided' }, undefined, NOT_SEEN],

@@ -1,0 +1,23 @@
+import type { FaultOrder } from '../../service/fault-orders'
+import type { Chance } from './chance'
+
+type Where = Pick<FaultOrder, 'path' | 'method'>
+const STATUSES = [403, 409, 429, 500, 503]
+
+/** The next of these calls is refused, loses its answer or gets it late. */
+export async function spoilCall(
+  phone: { fail(fault: FaultOrder): Promise<unknown> },
+  chance: Chance,
+  calls: readonly Where[],
+): Promise<void> {
+  const where: Where = { path: '/api/v1/*', ...chance.pick(calls) }
+  const faults: readonly FaultOrder[] = [
+    { ...where, times: 1, does: 'drop-answer' },
+    { ...where, times: 1, does: 'drop-request' },
+    { ...where, times: 1, does: 'answer-late', delayMs: chance.pick([2000, 100_000]) ?? 0 },
+    { ...where, times: 1, does: 'refuse', status: chance.pick(STATUSES) ?? 500 },
+    { ...where, times: 1, does: 'refuse', status: chance.pick(STATUSES) ?? 500 },
+  ]
+  const fault = chance.pick(faults)
+  if (fault) await phone.fail(fault)
+}
