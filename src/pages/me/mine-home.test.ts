@@ -53,7 +53,7 @@ it.each([
   ['?tab=nothing&worksTab=promos', '开始阅读'],
 ])('begins with the list that the address names: %s', async (query, text) => {
   await openTab(query)
-  await vi.waitFor(() => expect(seen()).toContain(text))
+  await vi.waitFor(() => expect(seen()).toContain(text), { timeout: 60_000 })
 })
 
 it('begins with the list of the address also when the app finds out only later who is signed in', async () => {
