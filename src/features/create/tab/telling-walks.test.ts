@@ -29,6 +29,8 @@ const ONCE_WRONG = [...ONCE_STUCK, ...ONCE_UNTOLD]
 const ONCE_UNSEEN = [70_120]
 /** In this one, a text was to be sent again that another window had sent. The page wasn't told how that ended. */
 const ONCE_UNHEARD = [113_600]
+/** In this one, words belonged nowhere that were written while a later chat of their talk couldn't be read. */
+const ONCE_HOMELESS = [115_621]
 
 /** With any news, these would go another way. */
 function optionsOf(seed: number): WalkOptions {
@@ -58,7 +60,7 @@ it(
   { timeout: 3_600_000 },
   async () => {
     const wrong: string[][] = []
-    const kept = [...ONCE_WRONG, ...ONCE_UNSEEN, ...ONCE_UNHEARD]
+    const kept = [...ONCE_WRONG, ...ONCE_UNSEEN, ...ONCE_UNHEARD, ...ONCE_HOMELESS]
     for (const seed of seedsOr([...Array.from({ length: 100 }, (_, index) => index + 1), ...kept])) {
       const faults = await walk(seed)
       if (faults.length > 0) wrong.push(faults)

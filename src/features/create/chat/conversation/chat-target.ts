@@ -208,8 +208,10 @@ function isMeantFor(
   if (!inputTarget) return !target || target.defaultEntry === true
   if (!target) return false
   if (inputTarget.kind === 'chat') {
-    const isShown = target.kind === 'chat' && target.chatId === inputTarget.chatId
-    return isShown && (!pointer || (pointer.rootChatId ?? pointer.chatId) === target.chatId)
+    if (target.kind !== 'chat') return false
+    // Before the talk was read, the window may have named it by a later chat.
+    const talk = pointer ? chatsOfTalk(pointer) : [inputTarget.chatId]
+    return talk.includes(target.chatId) && talk.includes(inputTarget.chatId)
   }
   if (target.kind === 'new') {
     const isShown = target.conversationId === inputTarget.conversationId
