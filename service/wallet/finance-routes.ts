@@ -8,6 +8,7 @@ import { describeCapability, FUNDINGS, type KeptPointOrder } from './finance'
 import { answerOrders } from './order-list'
 import { clientActionOf, describePayment, payAtProvider } from './payments'
 import { describeProduction } from './production/productions'
+import { UNPAID_PROMOTIONS } from './promotion/kept-promotion'
 import { describePromotion } from './promotion/promotions'
 import { describeWithdrawal } from './withdrawals/withdrawals'
 import { cancelOrder, checkOut, createOrder, describeOrder, requireOrder, settleOrder } from './point-orders'
@@ -86,6 +87,7 @@ const switchesSchema = v.strictObject({
   keepsOrdersCreated: v.optional(v.boolean()),
   /** Every step dearer than the one before. */
   pricingRevision: v.optional(count),
+  unpaidPromotions: v.optional(v.picklist(UNPAID_PROMOTIONS)),
   /** Lets so much time pass for everything that was ordered. */
   skipSeconds: v.optional(v.pipe(v.number(), v.minValue(0)), 0),
 })

@@ -1,7 +1,7 @@
 import { Refusal } from '../replies'
 import type { Channel, FundsScope, KeptPayment } from './payments'
 import type { KeptProduction } from './production/kept-production'
-import type { KeptPromotion } from './promotion/kept-promotion'
+import type { KeptPromotion, UnpaidPromotion } from './promotion/kept-promotion'
 import type { KeptWithdrawal } from './withdrawals/kept-withdrawal'
 
 /** Who takes payments: both wallets, one of them, the server's own test funds, or nobody. */
@@ -79,6 +79,8 @@ export interface Finance {
   /** Grows when the prices of productions change. */
   pricingRevision: number
   promotions: KeptPromotion[]
+  /** How promotions stand that wait for their payment. */
+  unpaidPromotions: UnpaidPromotion
   withdrawals: KeptWithdrawal[]
   /** Whom the tokens name that were given for purchases in the phone's own store. */
   storeTokens: Map<string, { ownerId: string; isAttempt: boolean }>

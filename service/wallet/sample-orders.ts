@@ -53,6 +53,7 @@ export function createFinance(): Finance {
     sponsorships,
     productions,
     pricingRevision: 1,
+    unpaidPromotions: 'reserved',
     promotions,
     withdrawals: sampleWithdrawals(),
     wants: new Map(),

@@ -1,5 +1,10 @@
 import type { KeptPayment } from '../payments'
 
+/** How an order stands before it is paid. While nobody can show the work to more people, nothing is paid for it. */
+export const UNPAID_PROMOTIONS = ['reserved', 'submitted', 'provider_unavailable'] as const
+export type UnpaidPromotion = (typeof UNPAID_PROMOTIONS)[number]
+export const isUnpaid = ({ state }: KeptPromotion): boolean => UNPAID_PROMOTIONS.some((one) => one === state)
+
 /** More viewers for a work, for money. */
 export interface KeptPromotion {
   orderId: string
@@ -11,7 +16,7 @@ export interface KeptPromotion {
   workTitle: string
   tier: PromotionTier
   createdAtMs: number
-  state: 'reserved' | 'paid' | 'cancelled' | 'refunded'
+  state: UnpaidPromotion | 'paid' | 'cancelled' | 'refunded'
   payment?: KeptPayment
   /** What became of a sample; nothing else is ever shown to real viewers. */
   lifecycle?: object

@@ -5,11 +5,11 @@ import { Refusal } from '../../replies'
 import type { World } from '../../world'
 import { fundsScopeOf, orderNoOf, requireChannel } from '../finance'
 import { closePayment, describePayment, hearOfPayment, openPayment, payAtProvider, type Channel } from '../payments'
-import { PROMOTION_TIERS, type KeptPromotion } from './kept-promotion'
+import { isUnpaid, PROMOTION_TIERS, type KeptPromotion } from './kept-promotion'
 
 export function settlePromotion(order: KeptPromotion, isAsking = false): KeptPromotion {
-  const { payment, state } = order
-  if (state !== 'reserved' || !payment) return order
+  const { payment } = order
+  if (!isUnpaid(order) || !payment) return order
   hearOfPayment(payment, isAsking)
   if (payment.state === 'succeeded') order.state = 'paid'
   return order
@@ -44,7 +44,7 @@ export function orderPromotion(world: World, ownerId: string, wish: PromotionWis
     workTitle: work.title,
     tier,
     createdAtMs,
-    state: 'reserved',
+    state: finance.unpaidPromotions,
   }
   finance.promotions.push(order)
   return order
@@ -58,7 +58,9 @@ export function payForPromotion(
 ) {
   const { finance } = world
   settlePromotion(order, true)
-  if (order.state !== 'reserved') return undefined
+  if (!isUnpaid(order)) return undefined
+  order.state = finance.unpaidPromotions
+  if (order.state === 'provider_unavailable') return undefined
   const amountMinor = order.tier.priceCnyMinor
   if ((wish.expectedAmountMinor ?? amountMinor) !== amountMinor) {
     throw new Refusal(409, 'payment_amount_mismatch', '价格已更新')
@@ -69,7 +71,7 @@ export function payForPromotion(
   if (order.payment) {
     if (order.payment.state === 'pending' && order.payment.channel === wallet) return order.payment
     closePayment(order.payment)
-    if (settlePromotion(order, true).state !== 'reserved') return undefined
+    if (!isUnpaid(settlePromotion(order, true))) return undefined
   }
   const payable = { ownerId: order.ownerId, payableType: 'promotion_order', payableId: order.orderId } as const
   order.payment = openPayment({ ...payable, channel: wallet, fundsScope: 'sandbox', amountMinor })

@@ -4,11 +4,12 @@ import { useCreatorProduction } from '@/features/consume/novel-detail/use-creato
 import { productionPurchaseUrl } from '@/features/create/works/production-source'
 import { parseQuery } from '@/lib/query'
 import { openPage, pressBack } from '@/platform/page-host'
-import { pageNavigator } from '@/platform/page-host/host'
 import { messages } from '@/platform/messages/message-state'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { spoilCall } from '../../../../tests/support/spoilt-calls'
+import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
 import { useProductionOrder } from '../orders/production/use-production-order'
 import { useProductionOutcome } from '../orders/production/use-production-outcome'
 import { useProductionPurchase } from './purchase/use-production-purchase'
@@ -28,21 +29,10 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-interface ShownPage {
-  /** Whatever is offered: the likeliest first. */
-  presses(): (() => unknown)[]
-  /** Money is asked for here. */
-  sells(): boolean
-  /** Shows something of an order or a price. */
-  isPrivate(): boolean
-  show(): void
-  hide(): void
-  close(): void
-}
 const sellsNothing = () => false
 
 /** The story's own page. Lists lead to the same sale. */
-function showStory(): ShownPage {
+function showStory(): WalkedPage {
   const { result, ...page } = openPageSetup(() =>
     useCreatorProduction(
       () => ({ assetId: 'told-sewing-machine', productionVersionId: VERSION }),
@@ -58,7 +48,7 @@ function showStory(): ShownPage {
   return { ...page, presses, sells: sellsNothing, isPrivate: () => false }
 }
 
-function showSale(query: Record<string, string>, chance: Chance): ShownPage {
+function showSale(query: Record<string, string>, chance: Chance): WalkedPage {
   const { result, ...page } = openPageSetup(useProductionPurchase, query)
   const { view, ways } = result
   return {
@@ -80,7 +70,7 @@ function showSale(query: Record<string, string>, chance: Chance): ShownPage {
   }
 }
 
-function showReceipt(query: Record<string, string>, tell: () => void): ShownPage {
+function showReceipt(query: Record<string, string>, tell: () => void): WalkedPage {
   const { result, ...page } = openPageSetup(() => {
     const outcome = useProductionOutcome()
     watch(outcome.view, ({ kind }) => kind === 'success' && tell(), { flush: 'sync' })
@@ -90,7 +80,7 @@ function showReceipt(query: Record<string, string>, tell: () => void): ShownPage
   return { ...page, presses: () => [result.openOrder, result.back], sells: sellsNothing, isPrivate }
 }
 
-function showOrder(query: Record<string, string>, tell: () => void): ShownPage {
+function showOrder(query: Record<string, string>, tell: () => void): WalkedPage {
   const { result, ...page } = openPageSetup(() => {
     const order = useProductionOrder()
     const state = () => order.view.value.item?.production.state ?? ''
@@ -114,69 +104,30 @@ function showOrder(query: Record<string, string>, tell: () => void): ShownPage {
 function openShop(chance: Chance) {
   let isTold = false
   const tell = (): void => void (isTold = true)
-  let stack: ShownPage[] = [showStory()]
-  const top = (): ShownPage => stack.at(-1) ?? showStory()
-
-  function pageFor(url: string): ShownPage | null {
-    const query = parseQuery(url.split('?')[1])
-    if (url.includes('pro-production-purchase')) return showSale(query, chance)
-    if (url.includes('pro-production-success')) return showReceipt(query, tell)
-    return url.includes('production-order-detail') ? showOrder(query, tell) : null
-  }
-  function closeTop(): void {
-    stack.pop()?.close()
-  }
-  vi.spyOn(pageNavigator, 'run').mockImplementation(async (call) => {
-    if (call.kind === 'back') {
-      if (stack.length === 1) return { ok: false, reason: 'failed' }
-      closeTop()
-      top().show()
-      return { ok: true }
-    }
-    if (call.kind === 'navigate') top().hide()
-    else closeTop()
-    const page = pageFor(call.url)
-    if (page) stack.push(page)
-    // Anywhere else their buyer finds the story again.
-    else {
-      while (stack.length > 1) closeTop()
-      if (stack.length === 0) stack.push(showStory())
-      else top().show()
-    }
-    return { ok: true }
+  const walk = walkPages({
+    start: showStory,
+    pageFor(url) {
+      const query = parseQuery(url.split('?')[1])
+      if (url.includes('pro-production-purchase')) return showSale(query, chance)
+      if (url.includes('pro-production-success')) return showReceipt(query, tell)
+      return url.includes('production-order-detail') ? showOrder(query, tell) : null
+    },
   })
-  const follow = (): void => (document.hidden ? top().hide() : top().show())
-  document.addEventListener('visibilitychange', follow)
-
   return {
-    top,
+    ...walk,
     isTold: () => isTold,
     /** As after a kill. Some come back by a link. */
-    restart(): void {
-      closePageSetups()
-      stack = [showStory()]
-      if (chance.isIn(0.5)) stack = [showSale({ sourceVersionId: VERSION }, chance)]
-    },
-    close: () => document.removeEventListener('visibilitychange', follow),
+    restart: () => walk.restart(chance.isIn(0.5) ? () => showSale({ sourceVersionId: VERSION }, chance) : showStory),
   }
 }
 
-/** One of five calls gets no answer, and one of five a refusal. */
-async function spoilCalls(phone: BuyerPhone, chance: Chance): Promise<void> {
-  const paths = ['/api/v1/production-*', '/api/v1/production-*', '/api/v1/creator/*', '/api/v1/finance/*']
-  const path = chance.pick(paths) ?? ''
-  const does = chance.pick(['drop-answer', 'drop-request', 'refuse', 'refuse'] as const) ?? 'refuse'
-  const status = chance.pick([403, 409, 429, 500, 503]) ?? 500
-  await phone.fail(does === 'refuse' ? { path, does, status, times: 1 } : { path, does, times: 1 })
-}
+const SPOILT = ['production-*', 'production-*', 'creator/*', 'finance/*'].map((path) => ({ path: `/api/v1/${path}` }))
 
 function answerQuestion(chance: Chance): void {
   const [question] = messages.state.modals
   chance.pick(question?.choices ?? [])?.choose()
   question?.answer(chance.isIn(0.7) ? 'confirmed' : 'cancelled')
 }
-
-type BuyerPhone = Awaited<ReturnType<typeof openBuyerPhone>>
 
 /** Presses anything, leaves at any moment and loses many calls, also after a page has said that it is paid. */
 async function buyAtRandom(seed: number) {
@@ -215,7 +166,7 @@ async function buyAtRandom(seed: number) {
   for (let step = 0; step < 40; step += 1) {
     phone.pose.wallet = chance.pick(['pays', 'pays', 'cancels', 'fails', 'leaves']) ?? 'pays'
     phone.pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
-    if (chance.isIn(0.4)) await spoilCalls(phone, chance)
+    if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
     const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, payLater, restart, restart])
     await deed?.()
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
 import { getPageCache } from '@/platform/page-cache'
+import { pageNavigator } from '@/platform/page-host/host'
 import type { Pose } from '../../../../dev/posed-phone/pose'
 import type { FaultOrder } from '../../../../service/fault-orders'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
@@ -51,7 +53,21 @@ const payments = async () => (await phone.readPaymentsFor('promotion_order')).ma
 const keys = () => phone.sent.filter(({ path, body }) => path === ORDERS && body.idempotencyKey)
 const ledTo = (): string => phone.opened.at(-1) ?? ''
 
+async function lookAt(id = ''): Promise<void> {
+  const { close } = openPageSetup(useHotPromoOrder, { id })
+  await pass(50)
+  close()
+}
+
 const lost = (path: string, does: 'drop-answer' | 'drop-request'): FaultOrder => ({ path, does, times: 1 })
+const refusal = (path: string, status: number, code?: string): FaultOrder => ({
+  path,
+  method: 'POST',
+  does: 'refuse',
+  status,
+  code,
+  times: 1,
+})
 
 it('promotes the work that it was opened for, and leads to the order', async () => {
   const page = await openHotPromo()
@@ -71,6 +87,9 @@ const TROUBLES: [string, Partial<Pose>, FaultOrder | undefined][] = [
   ['the answer to the checkout is lost', {}, lost(`${ORDERS}/*/checkout`, 'drop-answer')],
   ['the check of the payment is lost', {}, lost(`${ORDERS}/*/reconcile`, 'drop-request')],
   ['the answer to the check is lost', {}, lost(`${ORDERS}/*/reconcile`, 'drop-answer')],
+  ['the order is refused for now', {}, refusal(ORDERS, 429)],
+  ['the checkout is refused for now', {}, refusal(`${ORDERS}/*/checkout`, 429)],
+  ['it is unknown who takes payments', {}, lost('/api/v1/finance/*', 'drop-request')],
   ['the wallet never answers', { walletAnswer: 'never' }, undefined],
   ['the wallet answers before its buyer is back', { walletAnswer: 'before' }, undefined],
   ['the wallet is left', { wallet: 'leaves' }, undefined],
@@ -93,21 +112,11 @@ describe.each([
   })
 })
 
-const refusal = (path: string, status: number, code?: string): FaultOrder => ({
-  path,
-  method: 'POST',
-  does: 'refuse',
-  status,
-  code,
-  times: 1,
-})
-
 it('sells the same again only once its buyer has seen how the first order ended', async () => {
   await (await openHotPromo()).pay()
   const [paid] = await readOrders()
   const look = async (): Promise<void> => {
-    openPageSetup(useHotPromoOrder, { id: paid?.orderId ?? '' })
-    await pass(50)
+    await lookAt(paid?.orderId)
     closePageSetups()
   }
   await phone.fail({ path: `${ORDERS}/*`, method: 'GET', does: 'drop-request', times: 1 })
@@ -117,6 +126,33 @@ it('sells the same again only once its buyer has seen how the first order ended'
   await look()
   await (await openHotPromo()).pay()
   expect([await states(), (await payments()).filter(Boolean).length]).toEqual([['paid', 'paid'], 2])
+})
+
+it.each(['submitted', 'provider_unavailable'])('pays for an order that was "%s" at first', async (unpaidPromotions) => {
+  await phone.call('/dev/finance', { unpaidPromotions })
+  phone.pose.wallet = 'cancels'
+  const page = await openHotPromo()
+  await page.pay()
+  expect([await states(), page.canPay.value]).toEqual([[unpaidPromotions], true])
+  await phone.call('/dev/finance', { unpaidPromotions: 'reserved' })
+  phone.pose.wallet = 'pays'
+  await page.pay()
+  expect([await states(), (await payments()).filter(Boolean)]).toEqual([['paid'], [true]])
+})
+
+it('leads to an earlier order that was paid before it sells another package', async () => {
+  await phone.fail({ path: `${ORDERS}/*/reconcile`, does: 'drop-request', times: 1 })
+  await (await openHotPromo()).pay()
+  closePageSetups()
+  const page = await openHotPromo()
+  page.select('promotion-1000')
+  const run = vi.spyOn(pageNavigator, 'run').mockResolvedValue({ ok: true })
+  onTestFinished(() => run.mockRestore())
+  void page.result.pay()
+  await pass(500)
+  const url = expect.stringContaining((await readOrders())[0]?.orderId ?? '-')
+  expect([run.mock.lastCall, await states()]).toMatchObject([[{ url }], ['paid']])
+  expect(messages.state.toast?.text).toBe('订单已有支付状态，请查看订单。')
 })
 
 it('makes a new order in place of one that was cancelled', async () => {
@@ -137,6 +173,7 @@ it('lets its buyer choose anew after a plain refusal, but not while an order may
   page.select('promotion-300')
   expect([page.offers.packageId, page.isLocked.value]).toEqual(['promotion-1000', true])
   await page.pay()
+  await lookAt((await readOrders())[0]?.orderId)
   page.select('promotion-300')
   await page.pay()
   const paid = (await readOrders()).map(({ orderId }) => orderId)
@@ -220,6 +257,16 @@ it('never tells somebody to publish a video first because their list could not b
   page.load()
   await pass(50)
   expect([page.errorMessage.value, page.offers.releaseId]).toEqual(['', WORK])
+})
+
+it('goes on once it is known who takes payments', async () => {
+  await phone.fail({ path: '/api/v1/finance/*', does: 'drop-request', times: 1 })
+  const page = await openHotPromo()
+  expect([page.canPay.value, page.canRetry.value, page.offers.packageId]).toEqual([false, true, 'promotion-300'])
+  page.select('promotion-1000')
+  page.load()
+  await pass(50)
+  expect([page.canPay.value, page.canRetry.value, page.offers.packageId]).toEqual([true, false, 'promotion-1000'])
 })
 
 it('reads again what it could not read, and takes nothing of an address that means something else', async () => {

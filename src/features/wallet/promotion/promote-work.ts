@@ -2,8 +2,8 @@ import { randomBase36 } from '@/platform/random'
 import type { WalletProvider } from '../payments/payment-capability'
 import type { FundsScope } from '../payments/payment-record'
 import { checkoutPromotionOrder } from './promotion-checkout'
-import { clearPromotionNote, isPromotionOver, readPromotionNote, writePromotionNote } from './promotion-note'
-import { createPromotionOrder, type PromotionOrderCreation, type PromotionPackage } from './promotion-orders'
+import { isPromotionOver, notePromotionOrder, readPromotionNote, writePromotionNote } from './promotion-note'
+import { createPromotionOrder, readPromotionStanding, type PromotionPackage } from './promotion-orders'
 
 export interface PromotionWish {
   releaseId: string
@@ -11,51 +11,72 @@ export interface PromotionWish {
   route: WalletProvider | 'sandbox'
   /** What the buyer has been told. */
   fundsScope: FundsScope | null
-  /** The order that an earlier press has made. */
-  orderId: string
   /** False once the page is gone, or somebody else is signed in. */
   isActive(): boolean
 }
 
 export type PromotionEnd =
-  | { kind: 'paid'; orderId: string }
-  /** Nothing stands in the way of another choice, unless there is an order. */
+  /** `isEarlier`: it was paid before, and nothing now. */
+  | { kind: 'paid'; orderId: string; isEarlier: boolean }
+  /** Nothing was begun. Another work or package can be chosen. */
   | { kind: 'refused' | 'price-changed'; orderId: string; message: string }
-  /** An order may be there. The same wish finds it. */
+  /** An order may be there, or may be paid. The same wish goes on with it. */
   | { kind: 'unknown'; orderId: string; message: string }
 
-let attempts = 0
-const newKey = (): string => `promo-app-${Date.now()}-${(attempts += 1)}-${randomBase36(8)}`
+/** What can be paid. Its order is '' until it was made. */
+interface PayableOrder {
+  key: string
+  orderId: string
+}
 
-/** The same work and package are the same order, also after a restart, until its buyer has seen how it ended. */
-async function makeOrder(wish: PromotionWish, isAnew = false): Promise<PromotionOrderCreation> {
+export const UNCLEAR = '支付结果暂未确认，请查询订单状态。'
+
+const unclear = (orderId: string): PromotionEnd => ({ kind: 'refused', orderId, message: UNCLEAR })
+
+let attempts = 0
+const newOrder = (): PayableOrder => ({
+  key: `promo-app-${Date.now()}-${(attempts += 1)}-${randomBase36(8)}`,
+  orderId: '',
+})
+
+/** The noted order comes first. Only one that is over, or another choice, makes room for a new key. */
+async function findOrder(offer: string, pack: PromotionPackage): Promise<PayableOrder | PromotionEnd> {
+  const [key = '', notedOffer = '', orderId = ''] = readPromotionNote() ?? []
+  const isSame = notedOffer === offer
+  if (!orderId) return isSame ? { key, orderId } : newOrder()
+  const { standing, amountMinor = pack.amountMinor } = await readPromotionStanding(orderId)
+  if (standing === 'unknown') return unclear(orderId)
+  if (standing === 'paid') return { kind: 'paid', orderId, isEarlier: true }
+  return standing === 'open' && isSame && amountMinor === pack.amountMinor ? { key, orderId } : newOrder()
+}
+
+/** Gives an order that can be paid now. */
+async function makeOrder(wish: PromotionWish, isAnew = false): Promise<PayableOrder | PromotionEnd> {
   const { releaseId, pack, isActive } = wish
   const offer = `${releaseId}:${pack.id}`
-  const known = isAnew ? null : readPromotionNote(offer)
-  const [key, , knownId] = known ?? [newKey(), offer, '']
-  // Written before it is sent: whatever becomes of the answer, the same wish stays one order.
-  writePromotionNote([key, offer, knownId])
-  const made = await createPromotionOrder({ releaseId, packageId: pack.id, idempotencyKey: key, deferPayment: true })
+  const found = await findOrder(offer, pack)
+  if ('kind' in found || found.orderId) return found
   // Somebody else may hold the phone by now, and has a note of their own.
-  if (!isActive()) return made
-  if (made.orderId) writePromotionNote([key, offer, made.orderId])
-  if (made.ok || (made.kind !== 'invalid' && !isPromotionOver(made.state))) return made
-  clearPromotionNote(made.orderId ?? knownId)
-  return known ? makeOrder(wish, true) : made
+  if (!isActive()) return unclear('')
+  const { key } = found
+  // Written before it is sent: whatever becomes of the answer, the same wish stays one order.
+  writePromotionNote([key, offer, ''])
+  const made = await createPromotionOrder({ releaseId, packageId: pack.id, idempotencyKey: key, deferPayment: true })
+  const { orderId = '', state, message } = made
+  if (!orderId) return { kind: !made.ok && made.kind === 'invalid' ? 'refused' : 'unknown', orderId, message }
+  if (!isActive() || !notePromotionOrder(key, orderId)) return unclear(orderId)
+  if (state === 'paid') return { kind: 'paid', orderId, isEarlier: false }
+  if (!isPromotionOver(state)) return { key, orderId }
+  // Its answer was lost long ago.
+  return isAnew ? { kind: 'refused', orderId, message } : makeOrder(wish, true)
 }
 
 /** Orders more viewers for a work, and pays for them. */
 export async function promoteWork(wish: PromotionWish): Promise<PromotionEnd> {
   const { pack, route, fundsScope, isActive } = wish
-  let { orderId } = wish
-  if (!orderId) {
-    const made = await makeOrder(wish)
-    if (!made.ok) {
-      const kind = made.kind === 'unknown' ? 'unknown' : 'refused'
-      return { kind, orderId: made.orderId ?? '', message: made.message }
-    }
-    orderId = made.orderId
-  }
+  const order = await makeOrder(wish)
+  if ('kind' in order) return order
+  const { orderId } = order
   const payment = await checkoutPromotionOrder({
     orderId,
     route,
@@ -63,9 +84,8 @@ export async function promoteWork(wish: PromotionWish): Promise<PromotionEnd> {
     expectedAmountMinor: pack.amountMinor,
     expectedFundsScope: fundsScope ?? undefined,
   })
-  if (payment.ok) return { kind: 'paid', orderId }
-  const isOutdated = payment.kind === 'price-changed'
-  // At its old price nobody can pay it any more. The next wish is a new order.
-  if (isOutdated && isActive()) clearPromotionNote(orderId)
-  return { kind: isOutdated ? 'price-changed' : 'refused', orderId, message: payment.message }
+  if (payment.ok) return { kind: 'paid', orderId, isEarlier: false }
+  const { kind, message, recoveryAction } = payment
+  if (kind === 'price-changed') return { kind, orderId, message }
+  return { kind: recoveryAction === 'return' ? 'refused' : 'unknown', orderId, message }
 }

@@ -2,18 +2,24 @@ import { createOrderNotes, type OrderNote } from '../payments/order-note'
 
 const notes = createOrderNotes('promotion')
 
-/** The order for this work and package that may still be open. */
-export function readPromotionNote(offer: string): OrderNote | null {
+/** The order that may still be open, or whose buyer hasn't been told how it ended. */
+export function readPromotionNote(): OrderNote | null {
   try {
-    const note = notes.read()
-    return note?.[1] === offer ? note : null
+    return notes.read()
   } catch {
     // Only test funds are at stake: a note that can't be read must not keep its buyer from the next order.
     return null
   }
 }
 export const writePromotionNote = notes.write
-export const clearPromotionNote = notes.clear
+
+/** False when another window has told how it ended, or has begun another purchase. */
+export function notePromotionOrder(key: string, orderId: string): boolean {
+  const [noted, offer = ''] = readPromotionNote() ?? []
+  if (noted !== key) return false
+  notes.write([key, offer, orderId])
+  return true
+}
 
 const OVER: readonly unknown[] = ['cancelled', 'failed', 'refunded']
 /** Nothing can be paid for it any more, and nothing was. */

@@ -11,7 +11,7 @@ import {
   savePaymentMethod,
   type PaymentMethodOption,
 } from '../payments/payment-methods'
-import { fetchPaymentCapability } from '../payments/payment-route'
+import { readPaymentCapability } from '../payments/payment-route'
 import { isWalletPaymentClient } from '../payments/wallet-hand-off'
 import { hotPromoPaymentRoute } from './promotion-checkout'
 import { listPromotionPackages, type PromotionPackage } from './promotion-orders'
@@ -36,6 +36,8 @@ const newState = () => ({
   /** Why nobody knows which works there are. */
   worksError: '',
   releaseId: '',
+  /** Nobody knows how it can be paid. */
+  isCapabilityLost: false,
   capability: UNAVAILABLE_PAYMENT_CAPABILITY,
   methods: ALL_METHODS as readonly PaymentMethodOption[],
   method: readPaymentMethod() ?? ('alipay' as WalletProvider),
@@ -67,18 +69,20 @@ export function createPromotionOffers(requestedReleaseId: string | null) {
 
   async function load(): Promise<void> {
     const isCurrent = captureSessionCurrency()
-    const { releaseId } = state
+    const { releaseId, packageId: chosenId } = state
     Object.assign(state, newState(), { releaseId })
     try {
       const [capability, { packages, paymentEnabled: isOpen }] = await Promise.all([
-        fetchPaymentCapability(),
+        readPaymentCapability().catch(() => null),
         listPromotionPackages(),
         loadMyDramas({ paint: (dramas) => void (isCurrent() && takeWorks(dramas)) }),
       ])
-      const methods = await readMethods(capability, isOpen)
+      const methods = capability ? await readMethods(capability, isOpen) : ALL_METHODS
       if (!isCurrent()) return
-      const packageId = packages[0]?.id ?? ''
-      Object.assign(state, { status: 'ready', capability, packages, packageId, isOpen, methods })
+      const packageId = (packages.find(({ id }) => id === chosenId) ?? packages[0])?.id ?? ''
+      Object.assign(state, { status: 'ready', packages, packageId, isOpen, methods })
+      if (capability) state.capability = capability
+      else state.isCapabilityLost = true
       // Who has always paid by the other wallet shouldn't read that nothing can be paid.
       const isUsable = methods.some(({ id, disabled }) => id === state.method && !disabled)
       if (!isUsable) state.method = methods.find(({ disabled }) => !disabled)?.id ?? state.method
@@ -94,10 +98,10 @@ export function createPromotionOffers(requestedReleaseId: string | null) {
     work: computed(() => state.works.find(({ releaseId }) => releaseId === state.releaseId)),
     option: computed(() => state.methods.find(({ id }) => id === state.method)),
     route: computed(() => hotPromoPaymentRoute(state.capability, isWalletPaymentClient(), state.method)),
-    /** Right before a payment. False when other money moves than the buyer was told. */
+    /** Right before a payment. False when other money moves than the buyer was told. Fails as the request does. */
     async renewCapability(isCurrent: () => boolean): Promise<boolean> {
       const seen = state.capability.fundsScope
-      const capability = await fetchPaymentCapability()
+      const capability = await readPaymentCapability()
       if (isCurrent()) state.capability = capability
       return capability.fundsScope === seen
     },

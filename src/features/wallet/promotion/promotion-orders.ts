@@ -1,9 +1,10 @@
 import * as v from 'valibot'
-import { isOutcomeUnknown } from '@/api/api-client-error'
+import { isOutcomeUnknown, serverCodeOf } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode, filledText, readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { orderInAnswer } from '../payments/order-payment'
+import { isPromotionOver } from './promotion-note'
 
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 const packageSchema = v.pipe(
@@ -88,4 +89,30 @@ function readCreation(answer: unknown, wish: Readonly<Record<string, string>>): 
     return { ok: false, kind: 'provider-unavailable', orderId, state, message }
   }
   return { ok: false, kind: 'unknown', orderId, state, message: `助推订单状态：${state}。` }
+}
+
+export interface PromotionStanding {
+  /** "over": nothing can be paid for it any more. "unknown": nobody could look. */
+  standing: 'open' | 'paid' | 'over' | 'unknown'
+  /** What it costs, where the server says so. */
+  amountMinor?: number
+}
+
+/** How an earlier order stands, once the server has asked the provider about it. Never fails. */
+export async function readPromotionStanding(orderId: string): Promise<PromotionStanding> {
+  try {
+    const path = `/api/v1/promotion-orders/${encodeURIComponent(orderId)}/reconcile`
+    const { data } = await getConsumerApiClient().request(path, { method: 'POST' })
+    const order = orderInAnswer(data)
+    if (!isObjectRecord(order) || order.orderId !== orderId || typeof order.state !== 'string') {
+      return { standing: 'unknown' }
+    }
+    const { priceCnyMinor } = isObjectRecord(order.packageSnapshot) ? order.packageSnapshot : {}
+    const standing = order.state === 'paid' ? 'paid' : isPromotionOver(order.state) ? 'over' : 'open'
+    return { standing, ...(typeof priceCnyMinor === 'number' && { amountMinor: priceCnyMinor }) }
+  } catch (error) {
+    const isGone = isObjectRecord(error) && error.status === 404
+    // At its old price nobody can pay it any more.
+    return { standing: isGone || serverCodeOf(error) === 'payment_amount_mismatch' ? 'over' : 'unknown' }
+  }
 }

@@ -4,22 +4,26 @@ import { captureSessionCurrency, readSessionOwner } from '@/features/account/ses
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
 import { safeIdOrNull } from '@/lib/safe-id'
+import { showToast } from '@/platform/messages'
 import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
 import type { WalletProvider } from '../payments/payment-capability'
-import { promoteWork, type PromotionEnd } from './promote-work'
+import { promoteWork, UNCLEAR, type PromotionEnd } from './promote-work'
 import { createPromotionOffers } from './promotion-offers'
+import type { PromotionPackage } from './promotion-orders'
 
-const UNCLEAR = '支付结果暂未确认，请查询订单状态。'
+const UNPAYABLE = '当前暂时无法支付，请稍后再试。'
 const newAttempt = () => ({
   error: '',
   isPaying: false,
-  /** An order may have been made: the same wish has to go on. */
+  /** An order may have been made or paid: the same wish has to go on. */
   isUnknown: false,
   isPriceChanged: false,
   /** The order of the chosen work and package, once it is known. */
   orderId: '',
   /** It is paid, which its own page has still to tell. */
   isPaid: false,
+  /** It was paid before, and nothing now. */
+  isEarlier: false,
 })
 
 /** Somebody buys more viewers for one of their works. */
@@ -32,25 +36,23 @@ export function useHotPromo() {
   let isShown = false
   let isInUse = true
 
-  const isLocked = computed(
-    () => attempt.isPaying || attempt.isUnknown || (attempt.orderId !== '' && attempt.error !== ''),
-  )
+  const isLocked = computed(() => attempt.isPaying || attempt.isUnknown || attempt.isPriceChanged)
 
   function load(): void {
+    if (attempt.isPaying) return
     Object.assign(attempt, newAttempt())
     void offers.load()
   }
 
-  async function buy(isActive: () => boolean): Promise<PromotionEnd | null> {
+  async function buy(chosen: PromotionPackage, isActive: () => boolean): Promise<PromotionEnd> {
     const refused = (message: string) => ({ kind: 'refused', orderId: attempt.orderId, message }) as const
     const { fundsScope } = state.capability
-    const isSame = await offers.renewCapability(isActive)
-    if (!isActive() || !pack.value) return null
+    const isSame = await offers.renewCapability(isActive).catch(() => null)
+    if (isSame === null) return refused(UNPAYABLE)
     if (!isSame) return refused('支付环境已更新，请确认最新提示后再试。')
     const { route: way, blockedMessage } = route.value
     if (way === 'blocked') return refused(blockedMessage ?? '当前暂时无法支付。')
-    const { orderId } = attempt
-    return promoteWork({ releaseId: state.releaseId, pack: pack.value, route: way, fundsScope, orderId, isActive })
+    return promoteWork({ releaseId: state.releaseId, pack: chosen, route: way, fundsScope, isActive })
   }
 
   async function pay(): Promise<void> {
@@ -63,27 +65,35 @@ export function useHotPromo() {
     const isActive = (): boolean => isInUse && isSameBuyer()
     Object.assign(attempt, { isPaying: true, error: '' })
     const { orderId } = attempt
-    const end = await buy(isActive).catch(() => ({ kind: 'refused', orderId, message: UNCLEAR }) as const)
-    if (!isActive() || !end) return
-    const isPaid = end.kind === 'paid'
+    const end = await buy(pack.value, isActive).catch(() => ({ kind: 'refused', orderId, message: UNCLEAR }) as const)
+    if (!isActive()) return
     Object.assign(attempt, {
       isPaying: false,
-      isPaid,
+      isPaid: end.kind === 'paid',
+      isEarlier: end.kind === 'paid' && end.isEarlier,
       orderId: end.orderId,
-      error: isPaid ? '' : end.message,
+      error: end.kind === 'paid' ? '' : end.message,
       isUnknown: end.kind === 'unknown',
       isPriceChanged: end.kind === 'price-changed',
     })
     await tellPaid()
   }
 
-  const isIncomplete = (): boolean => state.status === 'failed' || state.worksError !== ''
-  const inspectOrder = () => openPage('/pages/me/hot-promo-order-detail', { id: attempt.orderId })
+  const isIncomplete = (): boolean => state.status === 'failed' || state.worksError !== '' || state.isCapabilityLost
 
-  /** Whoever is still in the wallet sees the order when they are back. */
+  /** Its own page tells how it stands. Who comes back can choose anew, and the noted order still comes first. */
+  async function openOrder(): Promise<boolean> {
+    const { ok } = await openPage('/pages/me/hot-promo-order-detail', { id: attempt.orderId })
+    Object.assign(attempt, ok ? newAttempt() : { isPaying: false })
+    return ok
+  }
+  /** A buyer who is still in the wallet sees the order when they are back. */
   async function tellPaid(): Promise<void> {
-    if (!attempt.isPaid || !isShown) return
-    if ((await inspectOrder()).ok) attempt.isPaid = false
+    const { isPaid, isEarlier } = attempt
+    if (!isPaid || !isShown) return
+    // Nobody presses again while its page opens.
+    attempt.isPaying = true
+    if ((await openOrder()) && isEarlier) showToast({ text: '订单已有支付状态，请查看订单。' })
   }
 
   function choose(change: () => void): void {
@@ -94,6 +104,7 @@ export function useHotPromo() {
   /** Somebody else is signed in now, or nobody. */
   usePageVisit(() => {
     offers.forget()
+    Object.assign(attempt, newAttempt())
     isAllowed.value = readSessionOwner() !== ''
     if (isAllowed.value) load()
   })
@@ -102,8 +113,8 @@ export function useHotPromo() {
     isShown = true
     isAllowed.value = requireConsumerSession(withQuery('/pages/biz/hot-promo', { releaseId: requestedId }))
     if (!isAllowed.value) return
-    if (isFirst || isIncomplete()) load()
-    else void tellPaid()
+    if (attempt.isPaid) void tellPaid()
+    else if (isFirst || isIncomplete()) load()
   })
   onHide(() => void (isShown = false))
   onUnload(() => void (isInUse = false))
@@ -135,7 +146,7 @@ export function useHotPromo() {
       if (state.status === 'loading' || work.value) return ''
       return state.works.length > 0 ? '请选择一部已发布的视频。' : '请先发布一部视频，再为作品购买助推。'
     }),
-    inspectOrder: (): void => void (attempt.orderId && inspectOrder()),
+    inspectOrder: (): void => void (attempt.orderId && !attempt.isPaying && openOrder()),
     select(packageId: string): void {
       if (!isLocked.value && packageId !== state.packageId) choose(() => offers.select(packageId))
     },

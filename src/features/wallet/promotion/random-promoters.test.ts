@@ -1,0 +1,223 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { watch } from 'vue'
+import { parseQuery } from '@/lib/query'
+import { openPage, pressBack } from '@/platform/page-host'
+import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
+import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
+import { openPageSetup } from '../../../../tests/support/page-setup'
+import { spoilCall } from '../../../../tests/support/spoilt-calls'
+import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
+import { returnToOrders } from '../orders/order-pages'
+import { useHotPromoOrder } from '../orders/use-hot-promo-order'
+import { useHotPromo } from './use-hot-promo'
+
+const OWN = 'linwan'
+const WORK = 'drama-umbrella'
+const SALE = '/pages/biz/hot-promo'
+const ORDER = '/pages/me/hot-promo-order-detail'
+const CALLS = ['promotion-orders', 'promotion-orders*', 'promotion-orders/*', 'promotion-orders/*', 'finance/*']
+const OTHERS = ['promotion-packages', 'dramas*']
+const SPOILT = [...CALLS, ...OTHERS].map((path) => ({ path: `/api/v1/${path}` }))
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+type BuyerPhone = Awaited<ReturnType<typeof openBuyerPhone>>
+
+/** What somebody wants, and what the pages have told them. */
+interface Buyer {
+  /** How many promotions they have wanted so far. One press too many is still the same wish. */
+  wishes: number
+  /** The orders of which they have read that they are paid. */
+  told: Set<string>
+  /** They have pressed "pay", and nothing since. */
+  isWaiting: boolean
+  /** Who chooses anew is done with the wallet that was open for the choice before. */
+  choose(offer: string): void
+}
+const isContent = ({ wishes, told }: Buyer): boolean => told.size >= wishes
+
+function showSale(query: Record<string, string>, chance: Chance, buyer: Buyer, mayChoose: () => boolean): WalkedPage {
+  const { result, ...page } = openPageSetup(useHotPromo, query)
+  const { offers, attempt, canPay, canRetry, isLocked, errorMessage } = result
+  const isBusy = () => offers.status === 'loading' || attempt.isPaying
+  function pay(): unknown {
+    if (isContent(buyer)) buyer.wishes += 1
+    buyer.isWaiting = true
+    buyer.choose(`${offers.releaseId}:${offers.packageId}`)
+    return result.pay()
+  }
+  return {
+    ...page,
+    sells: () => canPay.value && !attempt.isPaying,
+    isPrivate: () => attempt.orderId !== '' || offers.works.some(({ releaseId }) => releaseId === WORK),
+    isStuck: () => !isBusy() && offers.releaseId !== '' && !canPay.value && !canRetry.value,
+    presses() {
+      if (isBusy()) return [pressBack]
+      const choices = [
+        () => result.select(chance.pick(offers.packages)?.id ?? ''),
+        () => result.selectRelease(chance.pick(offers.works)?.releaseId ?? ''),
+        () => result.selectMethod('alipay'),
+      ]
+      return [
+        ...(canPay.value ? [pay, pay, pay] : []),
+        ...(canRetry.value ? [result.load] : []),
+        ...(errorMessage.value && attempt.orderId ? [result.inspectOrder] : []),
+        ...(offers.releaseId ? [] : [() => result.selectRelease(WORK)]),
+        ...(isLocked.value || !mayChoose() ? [] : choices),
+        pressBack,
+      ]
+    },
+  }
+}
+
+function showOrder(query: Record<string, string>, { told }: Buyer): WalkedPage {
+  const { result, ...page } = openPageSetup(() => {
+    const shown = useHotPromoOrder()
+    watch(shown.order, (order) => void (order?.status === 'paid' && told.add(order.id)), { flush: 'sync' })
+    return shown
+  }, query)
+  const { order, load } = result
+  const ways = [pressBack, () => returnToOrders('hot-promo')]
+  const presses = () => (order.value ? ways : [() => load(), ...ways])
+  return { ...page, presses, sells: () => false, isPrivate: () => order.value !== null }
+}
+
+/** The tab and the list of orders from which a sale begins. */
+function showWays(phone: BuyerPhone): WalkedPage {
+  async function openNewestOrder(): Promise<void> {
+    const newest = (await phone.readPaymentsFor('promotion_order')).at(-1)
+    if (newest) await openPage(ORDER, { id: newest.payableId })
+  }
+  return {
+    presses: () => [() => openPage(SALE, { releaseId: WORK }), () => openPage(SALE), openNewestOrder],
+    sells: () => false,
+    isPrivate: () => false,
+    show: () => undefined,
+    hide: () => undefined,
+    close: () => undefined,
+  }
+}
+
+/** Presses anything, leaves at any moment and loses many calls, and buys again after a page has said that it is paid. */
+async function promoteAtRandom(seed: number) {
+  const chance = createChance(seed)
+  const phone = await openBuyerPhone(OWN)
+  await phone.call('/dev/finance', { funding: chance.pick(['alipay_sandbox', 'alipay_sandbox', 'sandbox']) })
+
+  const readPayments = () => phone.readPaymentsFor('promotion_order')
+  let openWallets: string[] = []
+  let chosen = ''
+  const buyer: Buyer = {
+    wishes: 0,
+    told: new Set(),
+    isWaiting: false,
+    choose(offer) {
+      if (chosen !== offer) openWallets = []
+      chosen = offer
+    },
+  }
+  /** A press for something new has led to what they knew. */
+  let isStale = false
+  /** Nothing on the page leads on. */
+  let isStuck = false
+  const walk = walkPages({
+    start: () => showWays(phone),
+    pageFor(url) {
+      const query = parseQuery(url.split('?')[1])
+      if (url.startsWith(SALE)) return showSale(query, chance, buyer, () => !walk.hasOtherWindow())
+      if (!url.startsWith(ORDER)) return null
+      isStale ||= buyer.isWaiting && buyer.told.has(query.id ?? '')
+      return showOrder(query, buyer)
+    },
+  })
+
+  let isForeign = false
+  async function lendPhone(): Promise<void> {
+    await phone.signInAs('xiaoman')
+    await pass(500)
+    isForeign ||= walk.top().isPrivate()
+    await phone.signInAs(OWN)
+    await pass(100)
+  }
+  async function leave(): Promise<void> {
+    walk.top().hide()
+    await pass(chance.pick([100, 5000, 60_000]) ?? 0)
+    walk.top().show()
+  }
+  async function payLater(): Promise<void> {
+    const paymentId = chance.pick(openWallets)
+    if (paymentId) await phone.call('/dev/payments', { paymentId, isPaid: true })
+  }
+  async function press(): Promise<void> {
+    buyer.isWaiting = false
+    void chance.pick(walk.top().presses())?.()
+  }
+  async function changeProvider(): Promise<void> {
+    const unpaidPromotions = chance.pick(['reserved', 'submitted', 'provider_unavailable'])
+    await phone.call('/dev/finance', { unpaidPromotions })
+  }
+  const restart = async (): Promise<void> => walk.restart()
+  const changeWindow = async (): Promise<void> => walk.changeWindow()
+
+  const deeds = [leave, lendPhone, payLater, restart, restart, changeWindow, changeProvider]
+  const seen = new Set<string>()
+  for (let step = 0; step < 40; step += 1) {
+    phone.pose.wallet = chance.pick(['pays', 'pays', 'cancels', 'fails', 'leaves']) ?? 'pays'
+    phone.pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
+    if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
+    const deed = chance.isIn(0.8) ? press : chance.pick(deeds)
+    await deed?.()
+    await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
+    await fetch('http://localhost/dev/faults', { method: 'DELETE' })
+    isStuck ||= walk.top().isStuck?.() === true
+    for (const { paymentId, state } of await readPayments()) {
+      if (state === 'pending' && !seen.has(paymentId)) openWallets.push(paymentId)
+      seen.add(paymentId)
+    }
+  }
+
+  // With a good network everybody gets what they wanted.
+  await phone.call('/dev/finance', { unpaidPromotions: 'reserved' })
+  Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after' })
+  await pass(200_000)
+  if (!isContent(buyer)) walk.restart()
+  /** Whoever has paid reads it without another press. */
+  let isLed = true
+  for (let step = 0; step < 20 && !isContent(buyer); step += 1) {
+    await pass(3000)
+    const isBuying = walk.top().sells()
+    void walk.top().presses()[0]?.()
+    await pass(10_000)
+    isLed &&= !isBuying || isContent(buyer)
+  }
+  const paid = (await readPayments()).filter(({ captured }) => captured)
+  const end = {
+    seed,
+    isForeign,
+    isLed,
+    isStale,
+    isStuck,
+    wishes: buyer.wishes,
+    told: buyer.told.size,
+    paid: paid.length,
+    paidOrders: new Set(paid.map(({ payableId }) => payableId)).size,
+  }
+  walk.restart()
+  walk.close()
+  await pass(100_000)
+  phone.close()
+  return end
+}
+
+it('takes money once for each wish to promote a work and tells so, whatever its buyers do', async () => {
+  const ends: Awaited<ReturnType<typeof promoteAtRandom>>[] = []
+  for (const seed of seedsOr([1, 8, 32, 52, 54, 76, 79])) ends.push(await promoteAtRandom(seed))
+  const isRight = ({ wishes, told, paid, paidOrders }: (typeof ends)[number]): boolean =>
+    told === wishes && paid === wishes && paidOrders === wishes
+  expect(ends.filter((end) => end.isForeign || !end.isLed || end.isStale || end.isStuck || !isRight(end))).toEqual([])
+})
