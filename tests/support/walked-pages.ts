@@ -6,6 +6,8 @@ import { closePageSetups } from './page-setup'
 export interface WalkedPage {
   /** Whatever is offered: the likeliest first. */
   presses(): (() => unknown)[]
+  /** Their user reads what it shows. */
+  look?(): void
   /** Money is asked for here. */
   sells(): boolean
   /** Nothing but the way back is offered. */

@@ -1,104 +1,169 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { accountConnections } from '@/features/account/account-connections'
 import { fetchConsumerProfile } from '@/features/account/fetch-consumer-profile'
+import { parseQuery } from '@/lib/query'
+import { openPage, pressBack } from '@/platform/page-host'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
-import { createChance, seedsOr } from '../../../../tests/support/chance'
-import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
+import { openPageSetup } from '../../../../tests/support/page-setup'
+import { spoilCall } from '../../../../tests/support/spoilt-calls'
+import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
+import { useShownWithdrawal } from './use-shown-withdrawal'
 import { useWithdrawalApplication } from './use-withdrawal-application'
-import { forgetShownWithdrawal } from './withdrawal-requests'
+import { useWithdrawalPageLoad } from './use-withdrawal-page-load'
+import { fetchWithdrawalBook } from './withdrawal-calls'
+import type { WithdrawalRecord } from './withdrawal-record'
 
+const OWN = 'linwan'
 const WISH = 10_000
+/** Nobody asks for more than they have. */
+const MOST_WISHES = 3
 const REFUSED = '本次提现未通过审核，请核对账号信息后再申请'
-const CALLS = [{ path: '/api/v1/withdrawals', method: 'POST' }, { path: '/api/v1/withdrawals/requests/*' }]
-const LOSSES = [
-  { does: 'drop-answer', times: 1 },
-  { does: 'drop-request', times: 1 },
-  { does: 'answer-late', delayMs: 2000, times: 1 },
-  { does: 'answer-late', delayMs: 120_000, times: 1 },
-] as const
+const APPLY = '/pages/me/withdraw-apply'
+const RESULT = '/pages/me/withdraw-record-detail'
+const RECORDS = '/pages/me/withdraw-records'
+const SPOILT = [
+  { path: '/api/v1/withdrawals', method: 'POST' },
+  { path: '/api/v1/withdrawals/requests/*' },
+  { path: '/api/v1/withdrawals*' },
+  { path: '/api/v1/finance/*' },
+]
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 beforeEach(() => void vi.useFakeTimers())
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
 
-/** Presses anything, leaves at any moment and loses a third of all calls, until the page shows the withdrawal. */
-async function withdrawAtRandom(seed: number) {
-  const chance = createChance(seed)
-  const phone = await openBuyerPhone('linwan')
-  accountConnections.fetchConsumerProfile = fetchConsumerProfile
-  const told: string[] = []
-  let owner = 'linwan'
-  let isGreedy = chance.isIn(0.5)
+interface Creator {
+  /** How many withdrawals they have wanted so far. */
+  wishes: number
+  /** Those that a page has shown to them. */
+  told: Set<string>
+  /** They ask for all that they have, which the server refuses. */
+  isGreedy: boolean
+}
+const isContent = ({ wishes, told }: Creator): boolean => told.size >= wishes
 
-  const openPage = () =>
-    openPageSetup(() =>
-      useWithdrawalApplication(async (record) => {
-        // Its page may be one that can't be loaded, or can't read the withdrawal.
-        if (chance.isIn(0.2)) return false
-        if (chance.isIn(0.2)) return true
-        told.push(`${owner} ${record.amountCents}`)
-        await forgetShownWithdrawal(record)
-        return true
-      }),
-    )
-  let page = openPage()
-
-  function press(): void {
-    if (told.length > 0) return
-    const { error, reload, amountCents, snapshot, submit, check, sendAgain, hasOpenRequest, message } = page.result
-    if (error.value) return void reload()
-    if (hasOpenRequest.value) return chance.pick([check, sendAgain])?.()
-    if (message.value === REFUSED) isGreedy = false
-    amountCents.value = isGreedy ? (snapshot.value?.availableAmountCents ?? 0) : WISH
+function showApplication(creator: Creator): WalkedPage {
+  const { result, ...page } = openPageSetup(() =>
+    useWithdrawalApplication(async ({ withdrawalId: id }) => (await openPage(RESULT, { id })).ok),
+  )
+  const { error, reload, amountCents, snapshot, submit, check, sendAgain, hasOpenRequest, message, canSubmit } = result
+  function ask(): void {
+    if (message.value === REFUSED) creator.isGreedy = false
+    amountCents.value = creator.isGreedy ? (snapshot.value?.availableAmountCents ?? 0) : WISH
+    if (!canSubmit.value) return
+    if (isContent(creator)) creator.wishes += 1
     submit()
   }
+  return {
+    ...page,
+    presses() {
+      const isDone = isContent(creator) && creator.wishes === MOST_WISHES
+      const ways = [() => openPage(RECORDS), pressBack]
+      if (error.value) return [reload, ...ways]
+      if (hasOpenRequest.value) return [sendAgain, check, ...ways]
+      return isDone ? ways : [ask, ask, ask, ...ways]
+    },
+    sells: () => canSubmit.value,
+    isPrivate: () => snapshot.value !== null && hasOpenRequest.value,
+  }
+}
+
+const isSample = ({ withdrawalId }: WithdrawalRecord): boolean => !/^[\da-f]{8}-/.test(withdrawalId)
+
+function showResult(query: Record<string, string>, { told }: Creator): WalkedPage {
+  const { result, ...page } = openPageSetup(useShownWithdrawal, query)
+  const record = () => result.data.value?.record ?? null
+  return {
+    ...page,
+    look() {
+      const shown = record()
+      if (shown && !isSample(shown)) told.add(shown.withdrawalId)
+    },
+    presses: () =>
+      record() ? [() => openPage(APPLY), () => openPage(RECORDS), pressBack] : [result.reload, pressBack],
+    sells: () => false,
+    isPrivate: () => record() !== null,
+  }
+}
+
+function showRecords(chance: Chance): WalkedPage {
+  const { result, ...page } = openPageSetup(() => useWithdrawalPageLoad(() => fetchWithdrawalBook(false)))
+  const records = () => result.data.value?.snapshot.records ?? []
+  const openOne = () => openPage(RESULT, { id: chance.pick(records().slice(0, 3))?.withdrawalId ?? '' })
+  return {
+    ...page,
+    presses: () => (result.data.value ? [() => openPage(APPLY), openOne, pressBack] : [result.reload, pressBack]),
+    sells: () => false,
+    isPrivate: () => false,
+  }
+}
+
+/** Presses anything, leaves at any moment and loses many calls, and asks for more after a page has shown what was paid out. */
+async function withdrawAtRandom(seed: number) {
+  const chance = createChance(seed)
+  const phone = await openBuyerPhone(OWN)
+  accountConnections.fetchConsumerProfile = fetchConsumerProfile
+  const creator: Creator = { wishes: 0, told: new Set(), isGreedy: chance.isIn(0.5) }
+  const walk = walkPages({
+    start: () => showApplication(creator),
+    pageFor(url) {
+      const query = parseQuery(url.split('?')[1])
+      if (url.startsWith(APPLY)) return showApplication(creator)
+      if (url.startsWith(RECORDS)) return showRecords(chance)
+      return url.startsWith(RESULT) ? showResult(query, creator) : null
+    },
+  })
+
+  let isForeign = false
   async function leave(): Promise<void> {
-    page.hide()
+    walk.top().hide()
     await pass(chance.pick([100, 5000, 60_000]) ?? 0)
-    page.show()
+    walk.top().show()
   }
   async function lendPhone(): Promise<void> {
-    await phone.signInAs((owner = 'chenmo'))
+    await phone.signInAs('chenmo')
     await pass(chance.pick([500, 5000]) ?? 0)
-    if (page.result.hasOpenRequest.value) told.push("chenmo reads of somebody else's request")
-    press()
-    await pass(500)
-    await phone.signInAs((owner = 'linwan'))
+    isForeign ||= walk.top().isPrivate()
+    await phone.signInAs(OWN)
   }
-  function restart(): void {
-    closePageSetups()
-    page = openPage()
-  }
+  const restart = async (): Promise<void> => walk.restart()
+  const press = async (): Promise<void> => void chance.pick(walk.top().presses())?.()
 
-  for (let step = 0; step < 25 && told.length === 0; step += 1) {
-    for (const call of CALLS)
-      if (chance.isIn(0.35)) await phone.fail({ ...call, ...(chance.pick(LOSSES) ?? LOSSES[0]) })
-    const deed: (() => unknown) | undefined = chance.isIn(0.7) ? press : chance.pick([leave, lendPhone, restart])
+  for (let step = 0; step < 40; step += 1) {
+    if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
+    const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, restart])
     await deed?.()
     await pass(chance.pick([0, 20, 500, 3000]) ?? 0)
+    walk.top().look?.()
+    await fetch('http://localhost/dev/faults', { method: 'DELETE' })
   }
 
   // With a good network and a restart everybody gets what they wanted.
-  await fetch('http://localhost/dev/faults', { method: 'DELETE' })
   await pass(100_000)
-  if (told.length === 0) restart()
-  for (let tries = 0; tries < 10 && told.length === 0; tries += 1) {
+  walk.top().look?.()
+  if (!isContent(creator)) walk.restart()
+  for (let tries = 0; tries < 10 && !isContent(creator); tries += 1) {
     await pass(3000)
-    press()
+    void walk.top().presses()[0]?.()
     await pass(3000)
+    walk.top().look?.()
   }
-  const { items } = (await phone.call('/api/v1/withdrawals')) as {
-    items: { clientRequestId: string; amountMinor: number }[]
-  }
-  const taken = items.filter(({ clientRequestId }) => !clientRequestId.includes('sample'))
-  closePageSetups()
+  const { items } = (await phone.call('/api/v1/withdrawals')) as { items: { clientRequestId: string }[] }
+  const taken = items.filter(({ clientRequestId }) => !clientRequestId.includes('sample')).length
+  walk.restart()
+  walk.close()
   await pass(100_000)
   phone.close()
-  return { seed, told, taken: taken.map(({ amountMinor }) => `linwan ${amountMinor}`) }
+  return { seed, isForeign, wishes: creator.wishes, told: creator.told.size, taken }
 }
 
 it('pays out each wish once and tells so, whatever its creators do', async () => {
-  const ends = []
+  const ends: Awaited<ReturnType<typeof withdrawAtRandom>>[] = []
   for (const seed of seedsOr([2, 5, 9, 10, 13, 17, 22, 25])) ends.push(await withdrawAtRandom(seed))
-  expect(ends.filter(({ told, taken }) => taken.length !== 1 || new Set([...told, ...taken]).size !== 1)).toEqual([])
+  const isRight = ({ wishes, told, taken }: (typeof ends)[number]): boolean => told === wishes && taken === wishes
+  expect(ends.filter((end) => end.isForeign || !isRight(end))).toEqual([])
 })
