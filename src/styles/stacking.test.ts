@@ -25,3 +25,13 @@ it('lets nothing but `useLayer` cover a page', () => {
   const others = covering.filter(([, text]) => !text.includes('useLayer(')).map(([path]) => path)
   expect(others).toEqual(['/src/platform/messages/ModalDialog.vue'])
 })
+
+it('lets nothing take the keyboard from a page that a way back would then leave', () => {
+  const typing = Object.entries(files).filter(([, text]) => /(?<!function )useInputLayer\(/.test(text))
+  expect(typing.length).toBeGreaterThan(10)
+  const others = typing
+    .filter(([, text]) => !/useLayer\(|<(BottomSheet|CenterDialog)\b/.test(text))
+    .map(([path]) => path)
+  // The phone's field for comments lies on their sheet, which has the way back.
+  expect(others).toEqual(['/src/features/consume/comments/use-native-comment-input.ts'])
+})

@@ -1,6 +1,7 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { defineComponent, h, nextTick, reactive } from 'vue'
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { isLayerOpen, stepBack } from '@/platform/layers'
 import type { DanmakuInputModule } from '@/platform/shell'
 import { useNativeDanmakuInput } from './use-native-danmaku-input'
 
@@ -87,6 +88,16 @@ it('opens in the place of the composer and passes on what is written', async () 
     'show 2 好 true false 1',
   ])
   expect(heard).toEqual(['draft 好看', 'send 好看', 'draft 写到一半', 'close'])
+})
+
+it('is closed by the way back, which then leaves the page again', async () => {
+  poseAndroid()
+  openScreen()
+  await setComposer({ composerOpen: true })
+  stepBack()
+  expect(heard).toEqual(['close'])
+  await setComposer({ composerOpen: false })
+  expect([called.at(-1), isLayerOpen()]).toEqual(['hide 1 false', false])
 })
 
 it('closes with its page, and gives way to the composer on a turned phone', async () => {

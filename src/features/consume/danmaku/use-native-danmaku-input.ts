@@ -2,6 +2,7 @@ import { computed, nextTick, onBeforeUnmount, ref, watch, type Ref } from 'vue'
 import { useInputLayer } from '@/components/shell/input-layer'
 import { findDanmakuInput, type DanmakuInputAction, type DanmakuInputModule } from '@/platform/danmaku-input'
 import { onFontScaleChange } from '@/platform/font-scale'
+import { useLayer } from '@/platform/layers'
 import { createDanmakuInputSession } from './danmaku-input-session'
 import type { DanmakuViewState } from './use-episode-danmaku'
 
@@ -86,6 +87,8 @@ function followScreen(
   }
 
   useInputLayer(() => isWanted.value)
+  // Nothing of it stands on the page, but a way back must close it, and not leave the page.
+  useLayer({ back: () => handlers.close(), isShown: () => isWanted.value })
   watch(isWanted, follow, { immediate: true })
   watch([() => props.danmaku?.enabled, () => props.danmaku?.sending], update)
   const stopFollowingFontScale = onFontScaleChange(update)
