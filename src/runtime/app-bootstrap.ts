@@ -2,21 +2,22 @@ import { accountConnections } from '@/features/account/account-connections'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { getStartupSeenStore, shouldShowStartup } from '@/features/account/startup-seen'
 import { getStartupGate } from '@/features/consume/home/startup-gate'
+import { withQuery } from '@/lib/query'
 import { afterFirstPicture } from '@/platform/first-picture'
 import { onNewLink, readLaunchArgument } from '@/platform/launch'
 import { showToast } from '@/platform/messages'
-import { captureWhereabouts } from './app-bootstrap/first-navigation'
 import { APP_STARTUP_ROUTE, homeTarget, STARTUP_HOME_ROUTE } from './app-bootstrap/home-target'
 import { createLaunchRunner, type LaunchRunner } from './app-bootstrap/launch-runner'
 import { resolveColdLaunch } from './app-bootstrap/launch-source'
 import type { BootstrapContext, SessionRestoreOutcome } from './app-bootstrap/launch-types'
 import { createNativeLinkQueue } from './app-bootstrap/native-link-queue'
 import { navigateFirst, rememberNextDayOwner } from './app-bootstrap/navigate-first'
-import { resolveLink } from './app-bootstrap/resolve-link'
+import { resolveLink, takeWaitingLink } from './app-bootstrap/resolve-link'
 import { neighbours } from './neighbours'
 import { expectPageTable } from './page-components'
 import { sessionRecovery } from './session-recovery'
-import { leaveSignInForm } from './sign-in-gate'
+import { isAtSignIn, leaveSignInForm } from './sign-in-gate'
+import { captureWhereabouts } from './whereabouts'
 
 /** Decides which page the user sees first and opens it. Links that arrive later run the same sequence. */
 export function createBootstrapContext(): BootstrapContext {
@@ -92,6 +93,12 @@ async function openLink(link: string, isLatest: () => boolean, receivedAt: numbe
   })
   const result = await runner.run()
   if (!result.ok) throw new Error('native_link_navigation_failed')
+}
+
+/** Its page needs a session, which could not be restored when it came. */
+export async function openWaitingLink(): Promise<void> {
+  const link = isAtSignIn() ? null : takeWaitingLink()
+  if (link) await navigateFirst({ url: withQuery(`/${link.routePath}`, link.params), reason: 'intent' }, 'hot')
 }
 
 let launchRunner: LaunchRunner | undefined

@@ -8,7 +8,7 @@ import { hideNativeTabBar } from '@/platform/native-tab-bar'
 import { afterFirstPicture, expectFirstPicture } from '@/platform/first-picture'
 import { finishHostStart, relaunchPage, topPage, type AppHooks } from '@/platform/page-host'
 import { setPermissionForeground } from '@/platform/permissions'
-import { getLaunchRunner, listenNativeNewIntent, nativeLinkQueue, welcomeBack } from './app-bootstrap'
+import { getLaunchRunner, listenNativeNewIntent, nativeLinkQueue, openWaitingLink, welcomeBack } from './app-bootstrap'
 import { APP_STARTUP_ROUTE, STARTUP_HOME_ROUTE } from './app-bootstrap/home-target'
 import { getSplashCloser } from './app-bootstrap/splash-closer'
 import { runLaunchOverride } from './launch-override'
@@ -90,6 +90,7 @@ async function openFirstPage(): Promise<void> {
 function resumeForUser(): void {
   if (hasPendingAccountClosure()) return leadToClosure()
   void welcomeBack()
+  void openWaitingLink().catch(() => undefined)
   neighbours.checkLegalConsent?.()
   void startVoiceOutbox()
   neighbours.settlePendingApplePurchases?.()

@@ -5,6 +5,7 @@ import { routePathOf } from '@/lib/routes/root-tabs'
 import { showToast } from '@/platform/messages'
 import { addNavigationInterceptor, repeatNavigation, topPage, type NavigationCall } from '@/platform/page-host'
 import { sessionRecovery } from './session-recovery'
+import { captureWhereabouts } from './whereabouts'
 
 const SIGN_IN_ROUTE = 'pages/auth/login'
 /** After this the form opens: people who have waited so long may as well type. */
@@ -13,20 +14,34 @@ const QUICK_MS = 300
 
 type OpenCall = Exclude<NavigationCall, { kind: 'back' }>
 
+let isLetThrough = false
+/** Tells of the newest call that waits here whether its user still waits, too. */
+let isAwaited: (() => boolean) | undefined
+
+/** For who has just asked whose session it is: asking once more would only cost time. */
+export function passSignInGate<Outcome>(open: () => Outcome): Outcome {
+  isLetThrough = true
+  try {
+    return open()
+  } finally {
+    isLetThrough = false
+  }
+}
+
 /** Nobody is asked to sign in whose session is only waiting for the connection. */
 export function installSignInGate(): () => void {
-  let isLetThrough = false
-
   async function recover(call: OpenCall): Promise<void> {
+    const isStillThere = captureWhereabouts()
+    const isWanted = (): boolean => isAwaited === isStillThere && isStillThere()
+    isAwaited = isStillThere
     const timer = setTimeout(() => (withdraw = showToast({ text: '正在恢复登录…', durationMs: LIMIT_MS })), QUICK_MS)
     let withdraw = (): void => undefined
     await Promise.race([sessionRecovery.restore(), new Promise((resolve) => setTimeout(resolve, LIMIT_MS))])
     clearTimeout(timer)
     withdraw()
-    if (hasConsumerSession()) return leadOn(call.url)
-    isLetThrough = true
-    void repeatNavigation(call)
-    isLetThrough = false
+    if (isWanted() && hasConsumerSession()) await leadOn(call.url, isWanted)
+    else if (isWanted()) void passSignInGate(() => repeatNavigation(call))
+    if (isAwaited === isStillThere) isAwaited = undefined
   }
 
   return addNavigationInterceptor((call) => {
@@ -39,14 +54,17 @@ export function installSignInGate(): () => void {
   })
 }
 
+/** Somebody is at the form, or on the way there. A link that has waited opens as after a sign-in then. */
+export const isAtSignIn = (): boolean => topPage()?.route === SIGN_IN_ROUTE || isAwaited?.() === true
+
 /** For somebody who is known again while the form already asks them to sign in. */
 export function leaveSignInForm(): void {
   const page = topPage()
-  if (page?.route === SIGN_IN_ROUTE) void leadOn(`/${page.fullPath}`, () => topPage()?.id === page.id)
+  if (page?.route === SIGN_IN_ROUTE) void leadOn(`/${page.fullPath}`, captureWhereabouts())
 }
 
 /** As after a sign-in. */
-async function leadOn(url: string, isStillThere = () => true): Promise<void> {
+async function leadOn(url: string, isStillThere: () => boolean): Promise<void> {
   await refreshMinorModeStatus()
   if (!isStillThere()) return
   const { navigateAfterSignIn } = await import('@/features/account/sign-in/navigate-after-sign-in')

@@ -2,6 +2,8 @@ import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { sanitizeCreateEntryLink } from '@/lib/routes/deep-link'
 import { isRootTabRoute, routePathOf } from '@/lib/routes/root-tabs'
 import { expectPage, relaunchPage, switchTab, topPage } from '@/platform/page-host'
+import { passSignInGate } from '../sign-in-gate'
+import { noteLedHere } from '../whereabouts'
 import { STARTUP_HOME_ROUTE } from './home-target'
 
 const LIMIT_MS = 5000
@@ -10,15 +12,6 @@ const LIMIT_MS = 5000
 export function hasLeftHome(): boolean {
   const route = topPage()?.route
   return route !== undefined && `/${route}` !== STARTUP_HOME_ROUTE
-}
-
-/** The page that the start, or a link, has led to. */
-let openedPageId: number | undefined
-
-/** For a link that has to wait for the start. The result tells whether its user has gone nowhere by themselves since. */
-export function captureWhereabouts(): () => boolean {
-  const pageId = topPage()?.id
-  return () => [pageId, openedPageId].includes(topPage()?.id)
 }
 
 /**
@@ -47,10 +40,10 @@ async function openAndWait(url: string): Promise<void> {
   // The page may have moved on to another one by the time the call settles, so the waiting begins before it.
   const ready = gate.whenPageReady(route)
   if (!isTab || topPage()?.route !== route) {
-    const outcome = await (isTab ? switchTab(`/${route}`) : relaunchPage(chatLink ?? url))
+    const outcome = await (isTab ? switchTab(`/${route}`) : passSignInGate(() => relaunchPage(chatLink ?? url)))
     if (!outcome.ok) throw new Error('startup_navigation_failed')
   }
-  openedPageId = topPage()?.id
+  noteLedHere()
   await ready
 }
 

@@ -4,6 +4,7 @@ import { parseDeepLink, parseRouteAsLink, type DeepLinkIntent } from '@/lib/rout
 import { launchClockMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { neighbours } from '../neighbours'
+import { captureWhereabouts } from '../whereabouts'
 import type { LaunchSource, LinkResolution, LinkTarget, SessionRestoreOutcome } from './launch-types'
 
 const NO_LINK: LinkResolution = { intent: null }
@@ -66,7 +67,16 @@ async function resolveContractLink(
   const target = { ...intent, params: keepsInviter ? intent.params : params }
   if (!intent.requiresAuth || outcome.hasSession) return { target: consumeLinkIntent(target, now) }
   storePendingDeepLink(target)
+  isWaitedFor = captureWhereabouts()
   return { target: signInFirst(target, Boolean(inviterCode)) }
+}
+
+let isWaitedFor = (): boolean => false
+
+/** For somebody who is known again after their link has come. Whoever has gone on by themselves meets it after a sign-in. */
+export function takeWaitingLink(): LinkTarget | null {
+  const waiting = isWaitedFor() ? takePendingDeepLink() : null
+  return waiting && consumeLinkIntent(waiting)
 }
 
 /** Some screens are worth a sign-in at once; the others wait quietly behind the home tab. */

@@ -1,0 +1,101 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { getStartupGate } from '@/features/consume/home/startup-gate'
+import { loginUrlWithRedirect } from '@/lib/routes/login-redirect'
+import { goBack, openPage, relaunchPage, startPageHost, switchTab, topPage } from '@/platform/page-host'
+import { signOut } from '../../tests/support/account-app'
+import { openBackEnd } from '../../tests/support/back-end'
+import { openWaitingLink } from './app-bootstrap'
+import { navigateFirstPage } from './app-bootstrap/first-navigation'
+import { resolveLink } from './app-bootstrap/resolve-link'
+import { sessionRecovery } from './session-recovery'
+import { installSignInGate } from './sign-in-gate'
+
+const HOME = 'pages/consume/home'
+const SIGN_IN = 'pages/auth/login'
+const ABOUT = 'pages/me/settings-about'
+const TICKET = 'pages/launch/my-launch-invite-watch'
+const route = (): string | undefined => topPage()?.route
+
+/** The session could not be restored so far. */
+let knowAgain: () => void
+let stayUnknown: () => void
+let signIn: () => void
+let removeGate: () => void
+
+beforeEach(async () => {
+  const { send, signInAs } = openBackEnd()
+  const { accessToken = '' } = await signInAs('chenmo')
+  signIn = () => getConsumerSession().setSession({ accessToken })
+  vi.stubGlobal('fetch', (address: string, init: RequestInit) => {
+    const { pathname, search } = new URL(address)
+    const body = init.body ? (JSON.parse(init.body as string) as object) : undefined
+    return send(init.method ?? 'GET', pathname + search, body, Object.fromEntries(new Headers(init.headers)))
+  })
+  startPageHost({ pages: () => () => Promise.resolve({ default: {} }), hooks: {} })
+  for (const page of [HOME, SIGN_IN, TICKET]) getStartupGate().pageReady(page, {})
+  await relaunchPage(`/${HOME}`)
+  vi.spyOn(sessionRecovery, 'isWorthAsking').mockReturnValue(true)
+  const isKnown = new Promise<boolean>((resolve) => {
+    knowAgain = () => resolve(true)
+    stayUnknown = () => resolve(false)
+  })
+  vi.spyOn(sessionRecovery, 'restore').mockImplementation(async () => {
+    if (!(await isKnown)) return { state: 'anonymous', reason: 'missing_credential' }
+    signIn()
+    return { state: 'authenticated' }
+  })
+  removeGate = installSignInGate()
+})
+afterEach(() => {
+  removeGate()
+  signOut()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+/** As a page does that needs a session. */
+const askForSignIn = () => relaunchPage(loginUrlWithRedirect(`/${ABOUT}`, { gate: true }))
+
+it('leads on who waits until it is known whether they are signed in', async () => {
+  await askForSignIn()
+  expect(route()).toBe(HOME)
+  knowAgain()
+  await vi.waitFor(() => expect(route()).toBe(ABOUT))
+})
+
+it('asks for a sign-in, once, when nothing helps', async () => {
+  await Promise.all([askForSignIn(), askForSignIn()])
+  stayUnknown()
+  await vi.waitFor(() => expect(route()).toBe(SIGN_IN))
+  const { id } = topPage() ?? {}
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(topPage()?.id).toBe(id)
+})
+
+it.each(['known', 'unknown'])('carries nobody off who has gone back meanwhile (%s)', async (outcome) => {
+  await openPage(`/${ABOUT}`)
+  await askForSignIn()
+  await goBack()
+  if (outcome === 'known') knowAgain()
+  else stayUnknown()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(route()).toBe(HOME)
+})
+
+it('opens the sign-in at once for a start that has just asked', async () => {
+  await navigateFirstPage(`/${SIGN_IN}`)
+  expect(route()).toBe(SIGN_IN)
+})
+
+it.each([
+  ['opens a link that needs a session when that comes back', false, TICKET],
+  ['leaves them alone who have gone on meanwhile', true, 'pages/social/messages'],
+])('%s', async (_name, hasGoneOn, page) => {
+  const source = { kind: 'cold', rawUrl: `lumo://${TICKET}?premiereId=p${hasGoneOn}` } as const
+  expect(await resolveLink(source, { hasSession: false, recoveryState: 'retryable' })).toEqual({ intent: null })
+  if (hasGoneOn) await switchTab('/pages/social/messages')
+  signIn()
+  await openWaitingLink()
+  expect(route()).toBe(page)
+})
