@@ -42,3 +42,9 @@ it('does not hold the page while it is on its way, or when it can not come', asy
   expect(closed).toEqual(['by the way back', 'by a lost connection'])
   expect(messages.state.toast?.text).toBe('网络异常，请稍后重试')
 })
+
+it('is refused by the types for a sheet that could not be closed without its script', () => {
+  const Question = defineComponent({ emits: ['finish'], setup: () => () => null })
+  // @ts-expect-error Nothing that it emits closes it.
+  expect(lazySheet(async () => ({ default: Question }))).toBeDefined()
+})

@@ -6,12 +6,19 @@ import { readNetworkType } from '@/platform/network'
 /** The page has done by then what it was opened for. */
 const FETCH_AHEAD_MS = 2000
 
+type PropsOf<Part> = Part extends abstract new (...values: never[]) => { $props: infer Props } ? Props : never
+
+/** One that asks for none of them would hold its page for good when its script gets lost. */
+type Closable<Part> = [Extract<keyof PropsOf<Part>, 'onClose' | 'onCancel' | 'onBack'>] extends [never]
+  ? 'This sheet emits neither "close" nor "cancel" nor "back"'
+  : unknown
+
 /**
  * A sheet or dialog that a tap opens, and that asks to be closed by "close", "cancel" or "back". One that its page opens with
  * `visible` or `open` is fetched ahead, so that it opens at once, and kept after its first opening, so that it leaves as it
  * came. The page is never held by a sheet that isn't there: a way back, or a connection that is lost, closes it.
  */
-export function lazySheet<Part extends Component>(load: () => Promise<{ default: Part }>): Part {
+export function lazySheet<Part extends Component>(load: (() => Promise<{ default: Part }>) & Closable<Part>): Part {
   const sheet = defineComponent({
     inheritAttrs: false,
     // A sheet that stands in the page only while it is open has neither.
