@@ -9,14 +9,8 @@ import { showToast } from '@/platform/messages'
 import { preloadPicture } from '@/platform/preload-picture'
 import { randomBase36 } from '@/platform/random'
 import type { NovelDraft } from '../../stories/novel/novel-draft'
-import { awaitPendingCover } from '../covers/await-pending-cover'
-import {
-  capturePendingCover,
-  clearCoverPending,
-  readCoverPending,
-  saveCoverPending,
-  type CoverPendingScope,
-} from '../covers/cover-pending'
+import { COVER_FOUND, coverFoundBefore, createCoverDrawing } from '../covers/cover-drawing'
+import { capturePendingCover, readCoverPending, type CoverPendingScope } from '../covers/cover-pending'
 import type { CoverOperationFailure } from '../covers/cover-records'
 import { settlePendingCover } from '../covers/cover-recovery'
 import { generateWorkCover, type GenerateCoverOrder } from '../covers/generate-work-cover'
@@ -129,7 +123,7 @@ export function createEditorCover(
       if (!isCurrent() || cancelled) return ''
       if ((hasEnded || isOutdated) && !(await refreshCoverResult(isCurrent))) return UNREADABLE
       mayGoOn = settled.mayGoOn && isCurrent()
-      if (state === 'succeeded') return action ? `封面结果已恢复，请核对后再次点击${action}` : ''
+      if (state === 'succeeded') return action ? coverFoundBefore(action) : COVER_FOUND
       return mayGoOn ? '' : message
     })
     return mayGoOn
@@ -154,25 +148,42 @@ export function createEditorCover(
       return '封面已上传'
     })
 
+  const drawing = createCoverDrawing({
+    scope,
+    capture: visit.capture,
+    notify: (text) => showScopedToast(text, visit.capture()),
+    isAwaited: () => cover.isAwaited,
+    setAwaited: (isAwaited) => void (cover.isAwaited = isAwaited),
+    read(isThere) {
+      noteChange(({ draft }) => isThere(draft))
+      return refreshCoverResult(visit.capture())
+    },
+  })
+
   async function draw(isCurrent: IsCurrent): Promise<string> {
-    const own = scope()
     const idempotencyKey = `novel-cover-${Date.now().toString(36)}-${randomBase36(11)}`
-    const result = await generateWorkCover({
-      ...owner(),
-      askForPoints,
-      idempotencyKey,
-      beforeRequest(request) {
-        if (!visit.isShown()) throw new Error('The page was left')
-        const baseline = { baselineCandidateId: cover.candidateMediaId, baselineMediaId: cover.mediaId }
-        saveCoverPending(own, { ...baseline, idempotencyKey, request })
-      },
-    }).catch(() => null)
-    const failure = result && !result.ok && mapCoverGenerationFailure({ ...result, code: result.serverCode })
-    const isThere = capturePendingCover(own)
-    if (!failure || !failure.outcomeUnknown) clearCoverPending(own, idempotencyKey)
-    noteChange(({ draft }) => !result?.ok || isThere(draft))
-    if (!result) return '未开始生成封面，请检查浏览器存储设置后重试'
-    if (!result.ok || !isCurrent()) return failure ? failure.message : ''
+    const baselines = { baselineCandidateId: cover.candidateMediaId, baselineMediaId: cover.mediaId }
+    const drawn = await drawing
+      .request(idempotencyKey, baselines, (note) =>
+        generateWorkCover({
+          ...owner(),
+          askForPoints,
+          idempotencyKey,
+          beforeRequest(request) {
+            if (!visit.isShown()) throw new Error('The page was left')
+            note(request)
+          },
+        }),
+      )
+      .catch(() => null)
+    noteChange(({ draft }) => !drawn?.result.ok || drawn.isThere(draft))
+    if (!drawn) return '未开始生成封面，请检查浏览器存储设置后重试'
+    const { result, failure } = drawn
+    if (failure?.outcomeUnknown && isCurrent()) {
+      void drawing.follow(failure.message)
+      return ''
+    }
+    if (!result.ok || !isCurrent()) return failure?.message ?? ''
     const { candidateUrl, coverUrl, candidateMediaId, mediaId } = result.data
     cover.candidateUrl = candidateUrl ?? coverUrl
     cover.candidateMediaId = candidateMediaId ?? mediaId
@@ -242,19 +253,7 @@ export function createEditorCover(
       }),
 
     /** A cover that was asked for on an earlier visit may be there by now, or still be on its way. */
-    async findEarlierCover(): Promise<void> {
-      const isCurrent = visit.capture()
-      const isThere = capturePendingCover(scope())
-      const { state, message } = await awaitPendingCover(scope(), isCurrent, () => void (cover.isAwaited = true))
-      if (!isCurrent()) return
-      const wasAwaited = cover.isAwaited
-      cover.isAwaited = false
-      if (state === 'succeeded' || (state === 'none' && wasAwaited)) {
-        noteChange(({ draft }) => isThere(draft))
-        await refreshCoverResult(isCurrent)
-      }
-      if (state === 'failed') showScopedToast(message, isCurrent)
-    },
+    findEarlierCover: drawing.findEarlier,
 
     /** The page was left: what is being drawn goes on, and holds up nobody who comes back. */
     stopWaiting(): void {

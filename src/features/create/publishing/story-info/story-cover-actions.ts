@@ -2,7 +2,6 @@ import { getAccountState } from '@/features/account/account-state'
 import { imageErrorMessage } from '@/features/images/image-purposes'
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { settleWithin } from '@/lib/settle-within'
-import { whileSame } from '@/lib/while-same'
 import { showToast } from '@/platform/messages'
 import { fetchModelQuote, modelBillingHeaders, type ModelQuote } from '../../billing/model-quote'
 import type { StoryInboxResult } from '../../stories/inbox/inbox-failure'
@@ -11,15 +10,10 @@ import { newStoryRequestKey } from '../../stories/inbox/story-inbox-api'
 import type { StoryInboxStore } from '../../stories/inbox/story-inbox-store'
 import { fetchGenerationSource } from '../../stories/novel/novel-client'
 import type { GenerationSource } from '../../stories/novel/novel-records'
-import { awaitPendingCover } from '../covers/await-pending-cover'
-import {
-  capturePendingCover,
-  clearCoverPending,
-  saveCoverPending,
-  type CoverPendingScope,
-} from '../covers/cover-pending'
-import { checkCoverPending, settlePendingCover } from '../covers/cover-recovery'
-import { mapCoverGenerationFailure } from '../covers/map-cover-generation-failure'
+import { createCoverDrawing } from '../covers/cover-drawing'
+import type { CoverGenerationFailure } from '../covers/cover-failures'
+import { capturePendingCover, type CoverPendingScope } from '../covers/cover-pending'
+import { settlePendingCover } from '../covers/cover-recovery'
 import { createCoverLock } from './cover-lock'
 import type { StoryInfoCore } from './story-info-core'
 import type { StoryReading } from './story-info-reading'
@@ -34,14 +28,11 @@ interface CoverParts {
   points: Pick<ReturnType<typeof usePointsConfirmation>, 'ask'>
 }
 
-interface DrawnFor {
-  own: CoverPendingScope
-  idempotencyKey: string
-  isSameStory: () => boolean
-  isSameVisit: () => boolean
+interface DrawnCover {
+  result: StoryInboxResult<CoverCandidate>
+  failure?: CoverGenerationFailure
 }
 
-const CHECK_TIMEOUT_MS = 5000
 /** A connection can be dead without saying so. From then on the page can be used while the cover is waited for. */
 const PATIENCE_MS = 30_000
 const NOT_BEGUN = '未开始生成封面，请检查网络和浏览器存储设置后重试'
@@ -51,8 +42,6 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
   const { state, route } = core
   const lock = createCoverLock(core)
   const { hold } = lock
-  /** Grows with every answer about a cover that was being drawn. */
-  let answers = 0
 
   const scope = (): CoverPendingScope => ({
     accountId: getAccountState().getAccountId() ?? '',
@@ -68,15 +57,14 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
     state.revision = Math.max(state.revision, metadataRevision)
   }
 
-  /** Shows a cover that has come without its answer. `isThere`: whether the story, as it is read, has it. */
-  async function showResult(isThere: ReturnType<typeof capturePendingCover>, action?: string): Promise<void> {
-    const isCurrent = core.capture()
-    const isShown = await reading.catchUp(isThere)
-    if (!isCurrent()) return
-    if (!isShown) core.notify('暂时无法查看生成结果，请检查网络后再查看')
-    else if (action) core.notify(`封面结果已恢复，请核对后再次点击${action}`)
-    else showToast({ text: '封面结果已更新' })
-  }
+  const drawing = createCoverDrawing({
+    scope,
+    capture: core.capture,
+    notify: core.notify,
+    read: reading.catchUp,
+    isAwaited: () => state.isCoverAwaited,
+    setAwaited: (isAwaited) => void (state.isCoverAwaited = isAwaited),
+  })
 
   /** An earlier generation whose answer was lost is looked for first. Gives whether the action may go on. */
   async function settle(action?: string): Promise<boolean> {
@@ -86,7 +74,7 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
       settlePendingCover(scope(), { forCover: !action, isCurrent }),
     )
     if (!isCurrent()) return false
-    if (recovery.state === 'succeeded') await showResult(isThere, action)
+    if (recovery.state === 'succeeded') await drawing.show(isThere, action)
     else if (!mayGoOn && !recovery.cancelled) core.notify(recovery.message)
     return mayGoOn
   }
@@ -124,83 +112,42 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
 
   async function generate(quote: ModelQuote, { sourceVersion }: GenerationSource): Promise<void> {
     const [isSameStory, isSameVisit] = [core.captureStory(), core.capture()]
-    const [own, { revision }] = [scope(), state]
+    const { revision, candidate, cover } = state
     const idempotencyKey = newStoryRequestKey('story-cover-generate')
     const { 'Idempotency-Key': _unused, ...billingHeaders } = modelBillingHeaders(quote)
-    try {
-      saveCoverPending(own, {
+    const baselines = { baselineCandidateId: candidate.mediaId ?? '', baselineMediaId: cover.mediaId ?? '' }
+    const drawn = drawing.request(idempotencyKey, baselines, async (note) => {
+      note({ kind: 'story', revision, sourceVersion, billingHeaders })
+      return store.generateCandidate({
+        assetId: route.assetId,
+        expectedRevision: revision,
         idempotencyKey,
-        baselineCandidateId: state.candidate.mediaId ?? '',
-        baselineMediaId: state.cover.mediaId ?? '',
-        request: { kind: 'story', revision, sourceVersion, billingHeaders },
+        billingHeaders: { ...billingHeaders, 'X-Story-Source-Version': sourceVersion },
       })
-    } catch {
-      return core.notify(NOT_BEGUN)
-    }
-    const drawn = store.generateCandidate({
-      assetId: route.assetId,
-      expectedRevision: revision,
-      idempotencyKey,
-      billingHeaders: { ...billingHeaders, 'X-Story-Source-Version': sourceVersion },
     })
-    const taken = drawn.then((result) => takeDrawn(result, { own, idempotencyKey, isSameStory, isSameVisit }))
+    const taken = drawn.then(
+      (answer) => (isSameStory() ? takeDrawn(answer, isSameVisit) : undefined),
+      () => core.notify(NOT_BEGUN),
+    )
     const inTime = () => settleWithin(taken, PATIENCE_MS, () => new Error('The cover takes its time'))
     await hold(isSameStory, inTime).catch(() => {
       if (!isSameVisit()) return
       core.notify('原请求仍在处理中，请稍后查看')
-      void findEarlierCover()
+      void drawing.findEarlier()
     })
   }
 
   /** It was paid for, so it is shown also when its creator was away for a moment. */
-  async function takeDrawn(
-    result: StoryInboxResult<CoverCandidate>,
-    { own, idempotencyKey, isSameStory, isSameVisit }: DrawnFor,
-  ): Promise<void> {
-    answers += 1
-    state.isCoverAwaited = false
-    const failure = result.ok ? undefined : mapCoverGenerationFailure(result)
-    if (!failure?.outcomeUnknown) clearCoverPending(own, idempotencyKey)
-    if (!isSameStory()) return
+  async function takeDrawn({ result, failure }: DrawnCover, isSameVisit: () => boolean): Promise<void> {
+    const isSameStory = core.captureStory()
     if (result.ok) {
       propose(result.data, { url: null, source: 'ai' })
       if (isSameVisit()) showToast({ text: '封面候选已准备' })
-    } else if (failure?.outcomeUnknown) void follow(own, failure.message)
+    } else if (failure?.outcomeUnknown) void drawing.follow(failure.message)
     else {
       if (result.kind === 'conflict') await reading.catchUp()
       if (isSameStory()) core.notify(failure?.message ?? result.message)
     }
-  }
-
-  /** The answer was lost, but the server may be about to finish. Meanwhile the page can be used. */
-  async function follow(own: CoverPendingScope, message: string): Promise<void> {
-    const isCurrent = core.capture()
-    const isThere = capturePendingCover(own)
-    for (const waitMs of [0, 1000, 1000]) {
-      await new Promise((resolve) => setTimeout(resolve, waitMs))
-      if (!isCurrent()) return
-      const recovery = await checkCoverPending(own, CHECK_TIMEOUT_MS)
-      if (!isCurrent()) return
-      if (recovery.state === 'succeeded') return showResult(isThere)
-      if (recovery.state === 'failed') return core.notify(recovery.message)
-    }
-    core.notify(message)
-    void findEarlierCover()
-  }
-
-  /** A cover that was asked for earlier may be there by now, or still be on its way. */
-  async function findEarlierCover(): Promise<void> {
-    const isCurrent = whileSame(core.capture(), () => answers)
-    const isThere = capturePendingCover(scope())
-    const noteWait = (): void => void (state.isCoverAwaited = true)
-    const { state: outcome, message } = await awaitPendingCover(scope(), isCurrent, noteWait)
-    if (!isCurrent()) return
-    const wasAwaited = state.isCoverAwaited
-    state.isCoverAwaited = false
-    if (outcome === 'succeeded') await showResult(isThere)
-    // The answer went to the page that had asked for it, and which was left.
-    if (outcome === 'none' && wasAwaited) await reading.catchUp(isThere)
-    if (outcome === 'failed') core.notify(message)
   }
 
   return {
@@ -223,7 +170,7 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
       })
     },
     settle,
-    findEarlierCover,
+    findEarlierCover: drawing.findEarlier,
     /** The visit has ended. What is uploaded or drawn goes on. */
     stopWaiting(): void {
       lock.update()

@@ -1,7 +1,7 @@
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { randomBase36 } from '@/platform/random'
-import { awaitPendingCover } from '../../covers/await-pending-cover'
-import { capturePendingCover, clearCoverPending, readCoverPending, saveCoverPending } from '../../covers/cover-pending'
+import { COVER_FOUND, createCoverDrawing } from '../../covers/cover-drawing'
+import { capturePendingCover, readCoverPending } from '../../covers/cover-pending'
 import type { CoverOperationFailure, CoverOperationResult } from '../../covers/cover-records'
 import { settlePendingCover, type CoverRecoveryResult } from '../../covers/cover-recovery'
 import { generateWorkCover, type GenerateCoverOrder } from '../../covers/generate-work-cover'
@@ -43,7 +43,7 @@ function describeRecovery({ state, message, canRetry, refused }: CoverRecoveryRe
   const again = `请核对后再次点击${action ?? AI_COVER}`
   switch (state) {
     case 'succeeded':
-      return `原请求已完成，封面结果已恢复，${again}`
+      return action ? `原请求已完成，封面结果已恢复，${again}` : COVER_FOUND
     case 'none':
       return `封面资料已刷新，结果已恢复，${again}`
     case 'failed':
@@ -136,30 +136,40 @@ export function createEditorCover(
     core.notify('封面资料暂时无法刷新，请稍后再次点击操作按钮核对')
   }
 
+  const drawing = createCoverDrawing({
+    scope: core.coverScope,
+    capture: core.capture,
+    notify: core.notify,
+    isAwaited: () => state.isCoverAwaited,
+    setAwaited: (isAwaited) => void (state.isCoverAwaited = isAwaited),
+    async read(isThere) {
+      const isCurrent = core.capture()
+      const isRead = await reading.refresh(isThere)
+      if (isCurrent()) isChangeOpen ||= !isRead
+      return isRead
+    },
+  })
+
   async function generate(): Promise<void> {
     const isCurrent = core.capture()
-    const scope = core.coverScope()
     const idempotencyKey = `drama-cover-generate-${Date.now().toString(36)}-${randomBase36(8)}`
     const { coverCandidateMediaId, coverMediaId } = state.drama ?? {}
     const baselines = { baselineCandidateId: coverCandidateMediaId ?? '', baselineMediaId: coverMediaId ?? '' }
-    const result = await generateWorkCover({
-      ...drama,
-      askForPoints,
-      idempotencyKey,
-      beforeRequest(request) {
-        if (!isCurrent()) throw new Error('cover_state_unavailable')
-        saveCoverPending(scope, { idempotencyKey, ...baselines, request })
-      },
-    })
-    const failure = result.ok
-      ? undefined
-      : mapCoverGenerationFailure({ code: result.serverCode, status: result.status })
-    const isThere = capturePendingCover(scope)
-    if (!failure?.outcomeUnknown) clearCoverPending(scope, idempotencyKey)
+    const { result, failure, isThere } = await drawing.request(idempotencyKey, baselines, (note) =>
+      generateWorkCover({
+        ...drama,
+        askForPoints,
+        idempotencyKey,
+        beforeRequest(request) {
+          if (!isCurrent()) throw new Error('cover_state_unavailable')
+          note(request)
+        },
+      }),
+    )
     if (!isCurrent()) return
     if (result.ok) await showLatest(isThere)
-    else if (failure)
-      core.notify(NOT_SENT[result.serverCode ?? ''] ?? (failure.outcomeUnknown ? GENERATION_OPEN : failure.message))
+    else if (failure?.outcomeUnknown) void drawing.follow(GENERATION_OPEN)
+    else core.notify(NOT_SENT[result.serverCode ?? ''] ?? failure?.message ?? '')
   }
 
   const canBegin = async (action?: string): Promise<boolean> =>
@@ -212,15 +222,7 @@ export function createEditorCover(
     discard: () => decide('discard'),
     /** A cover that was asked for on an earlier visit may be there by now, or still be on its way. */
     async findEarlierCover(): Promise<void> {
-      if (state.isCoverAwaited || !hasOpenGeneration()) return
-      const isCurrent = core.capture()
-      const isThere = capturePendingCover(core.coverScope())
-      const noteWait = (): void => void (state.isCoverAwaited = true)
-      const { state: outcome, message } = await awaitPendingCover(core.coverScope(), isCurrent, noteWait)
-      if (!isCurrent()) return
-      state.isCoverAwaited = false
-      if (outcome === 'failed') core.notify(message)
-      else if (['succeeded', 'none'].includes(outcome)) await showLatest(isThere)
+      if (!state.isCoverAwaited && hasOpenGeneration()) await drawing.findEarlier()
     },
   }
 }

@@ -35,15 +35,19 @@ export function createEditorReading(core: EditorCore) {
     state.isUnconfirmed = hasPendingDramaOperation(scope)
   }
 
+  /** It was on its way while a save was answered, which nobody but this page has made. */
+  const isOutdated = (drama: DramaWorkDetail): boolean =>
+    state.drama !== null && drama.metadataRevision < state.drama.metadataRevision
+
   /** `shows`: whether it has what was just done to it. */
   async function read(shows: Shows): Promise<DramaWorkDetail | null> {
     const isCurrent = core.capture()
     const result = await readUntil(
       () => fetchOwnedDrama(core.assetId),
-      (answer) => !answer.ok || !isCurrent() || shows(answer.data),
+      (answer) => !answer.ok || !isCurrent() || (!isOutdated(answer.data) && shows(answer.data)),
     )
     if (!isCurrent()) return null
-    if (result.ok) return result.data
+    if (result.ok) return isOutdated(result.data) ? null : result.data
     if ([401, 403, 404].includes(result.status ?? 0)) state.drama = null
     state.message = result.message
     return null

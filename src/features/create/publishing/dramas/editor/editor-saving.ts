@@ -87,14 +87,15 @@ export function createEditorSaving(core: EditorCore, { reading, settleCover }: S
     const sent = await send({ operation: 'metadata', fields: { metadataRevision }, request, isSeenIn })
     if (sent.outcome !== 'done') return sent.outcome === 'found'
     state.drama = {
-      ...drama,
+      // A cover may have arrived while it was saved.
+      ...(state.drama ?? drama),
       title,
       description,
       summary: description,
       draftTitle: title,
       draftDescription: description,
       ...(!wasPublished && audience),
-      metadataRevision: sent.data,
+      metadataRevision: Math.max(sent.data, state.drama?.metadataRevision ?? 0),
     }
     // What may be done with a published drama depends on what was changed.
     if (!wasPublished || (await reading.refresh(isSeenIn))) return true

@@ -236,6 +236,40 @@ it('says that a cover is still being drawn when the editor is opened again, and 
   expect(editor.view.value).toMatchObject({ coverAwaited: false, coverCandidateUrl: 'https://media.test/m2.jpg' })
 })
 
+it('saves while a cover that has arrived is being read, and then shows that cover', async () => {
+  let cover = 'processing'
+  app.server.answers[`GET ${DRAMA}/cover-generation-status`] = () => ({ data: { requestKey: 'k1', state: cover } })
+  saveCoverPending(coverScope, note)
+  const { editor, seen } = await open()
+  cover = 'succeeded'
+  const candidate = { coverCandidateMediaId: 'm2', coverCandidateUrl: 'https://media.test/m2.jpg' }
+  Object.assign(drama, candidate)
+  // The drama is read more slowly than it is saved.
+  app.server.latencyMs = 1000
+  while (app.server.calls.at(-1)?.path !== DRAMA) await pass(100)
+  app.server.latencyMs = 50
+  editor.type({ title, description })
+  void editor.saving.save()
+  await pass(300)
+  expect([sent(), app.toast()]).toEqual([['/metadata'], '已保存'])
+  await pass(4000)
+  expect(seen()).toEqual(FREE)
+  expect(editor.view.value).toMatchObject({ title, coverCandidateUrl: candidate.coverCandidateUrl })
+})
+
+it.each([
+  ['succeeded', '封面结果已更新'],
+  ['processing', '原请求仍在处理中，请稍后查看'],
+])('asks nobody to pay again for a cover whose answer was lost: %s', async (state, text) => {
+  app.server.answers[`GET ${DRAMA}/cover-generation-status`] = ({ query }) => ({
+    data: { requestKey: query.requestKey, state },
+  })
+  await drawCover(() => ({ status: 500, error: 'lost' }))
+  Object.assign(drama, { coverCandidateMediaId: 'm2' })
+  await pass(state === 'processing' ? 2200 : 700)
+  expect(app.toast()).toBe(text)
+})
+
 /** What the server says to a cover by AI that the owner has agreed to. */
 async function drawCover(reply: () => FeedReply) {
   const acknowledgement = { policyVersion: 3, reservedPoints: 30, generationScene: 'drama.cover' }
