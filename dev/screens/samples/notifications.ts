@@ -39,7 +39,15 @@ const rows = [
   row('2', LONG, { detail: LONG, unreadCount: 120 }),
   row('3', '收到点赞'),
 ]
-const list = { title: '互动通知', rows, canRefresh: true, refreshing: false, loading: false, error: '' }
+const list = {
+  title: '互动通知',
+  icon: 'message' as const,
+  rows,
+  canRefresh: true,
+  refreshing: false,
+  loading: false,
+  error: '',
+}
 const intro = '与你相关的互动通知会汇总在这里。'
 const strangers = {
   ...list,
@@ -84,6 +92,7 @@ export default {
       ready: { ...list, intro },
       loading: { ...list, rows: [], loading: true },
       failed: { ...list, rows: [], error: '通知加载结果未知，请重试' },
+      old: { ...list, error: '通知加载结果未知，请重试' },
       empty: { ...list, rows: [] },
       strangers,
       'no strangers': { ...strangers, rows: [] },

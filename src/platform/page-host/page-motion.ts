@@ -8,11 +8,14 @@ interface Travel {
   readonly easing: string
   /** When the page that comes in has covered most of the status bar, whose signs take their new colour then. */
   readonly barTurnsMs: number
+  /** How soon the page above hides the one below, or uncovers it. It is never see-through while people read. */
+  readonly fadeMs?: number
   /** The way of the page above, from its coming in; and what the page below does meanwhile. */
   readonly above: Keyframe[]
   readonly below: Keyframe[]
 }
 
+const FADE_IN: Keyframe[] = [{ opacity: 0 }, { opacity: 1 }]
 const FROM_RIGHT: Keyframe[] = [{ transform: 'translateX(100%)' }, { transform: 'none' }]
 const EASE_OUT = 'cubic-bezier(0.22, 0.8, 0.3, 1)'
 
@@ -33,10 +36,8 @@ const TRAVELS = {
     durationMs: 260,
     easing: EASE_OUT,
     barTurnsMs: 60,
-    above: [
-      { transform: 'translateX(18%)', opacity: 0 },
-      { transform: 'none', opacity: 1 },
-    ],
+    fadeMs: 70,
+    above: [{ transform: 'translateX(18%)' }, { transform: 'none' }],
     below: [],
   },
   'slide-in-right': { durationMs: 250, easing: EASE_OUT, barTurnsMs: 60, above: FROM_RIGHT, below: [] },
@@ -124,13 +125,17 @@ async function move(change: PageChange): Promise<void> {
   if (change === current) finishPageChange()
 }
 
-async function travel(change: PageChange, { durationMs, easing, barTurnsMs, above, below }: Travel): Promise<void> {
+async function travel(change: PageChange, way: Travel): Promise<void> {
+  const { durationMs, easing, barTurnsMs, fadeMs, above, below } = way
   const leaving = change.leaving.map(({ element }) => element)
   const arriving = change.arriving ? [change.arriving] : []
   const [upper, lower] = change.isBack ? [leaving, arriving] : [arriving, leaving]
-  const start = (frames: Keyframe[]) => (element: HTMLElement) =>
-    element.animate(change.isBack ? [...frames].reverse() : frames, { duration: durationMs, easing, fill: 'both' })
+  const start =
+    (frames: Keyframe[], duration = durationMs) =>
+    (element: HTMLElement) =>
+      element.animate(change.isBack ? [...frames].reverse() : frames, { duration, easing, fill: 'both' })
   change.animations.push(...upper.map(start(above)), ...lower.map(start(below)))
+  if (fadeMs) change.animations.push(...upper.map(start(FADE_IN, fadeMs)))
   await Promise.all(change.animations.map((animation) => animation.ready)).catch(() => undefined)
   setTimeout(() => change.releaseBar?.(), barTurnsMs)
   // Another change of pages cancels them.

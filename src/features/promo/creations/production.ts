@@ -88,12 +88,11 @@ export interface PromoProductionAction {
   kind: 'regenerate' | 'continue' | 'publish'
   label: string
   disabled: boolean
-  outlined?: boolean
 }
 
 export const promoProductionActions = ({ state, canContinue }: PromoProductionRow): PromoProductionAction[] =>
   state === 'failed'
-    ? [{ kind: 'regenerate', label: '重新生成', disabled: true, outlined: true }]
+    ? [{ kind: 'regenerate', label: '重新生成', disabled: true }]
     : [
         { kind: 'continue', label: '继续创作', disabled: !canContinue },
         { kind: 'publish', label: '发布视频', disabled: true },
