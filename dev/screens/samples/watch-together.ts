@@ -3,7 +3,7 @@ import type { WatchPartySnapshot } from '@/features/social/watch/watch-party-rec
 import { sampleOf } from '../screen-sample'
 
 const snapshot: WatchPartySnapshot = {
-  partyId: 'party-7',
+  partyId: 'party-7f3c9e2a41d84b6f9d20c7be5a1e8d3f9921',
   releaseId: 'rain',
   hostId: 'linwan',
   state: 'open',

@@ -17,7 +17,7 @@ function show(avatarUrl: string | null = 'https://media.tavlo.test/1.png') {
 it('waits ten seconds for its pictures, and does without them then', async () => {
   const { card, loading } = show()
   await vi.advanceTimersByTimeAsync(9_900)
-  expect([loading(), card.attributes('aria-busy')]).toEqual([[true], 'true'])
+  expect([loading(), card.get('button').attributes('aria-busy')]).toEqual([[true], 'true'])
   await vi.advanceTimersByTimeAsync(200)
   expect([loading(), card.text()]).toEqual([[true, false], '林我的Tavlo码林晚Tavlo号：218604913暂不可用'])
 })
