@@ -99,8 +99,9 @@ export function createCoverDrawing({ scope, capture, read, notify, isAwaited, se
     if (!isCurrent()) return
     const wasAwaited = isAwaited()
     setAwaited(false)
-    // "none" after a wait: the answer went to the page that had asked for it, and which was left.
-    if (state === 'succeeded' || (state === 'none' && wasAwaited)) await show(isThere)
+    if (state === 'succeeded') await show(isThere)
+    // The answer went to the page that had asked for it, and which was left. It may have been a refusal.
+    if (state === 'none' && wasAwaited) await read(isThere)
     if (state === 'failed') notify(message)
   }
 
