@@ -31,9 +31,14 @@ const pointsOf = async ({ service }: OpenedApp): Promise<number> =>
   ((await service.call('GET', '/dev/points')) as { heqingshan: number }).heqingshan
 
 it.each([
-  { lost: 'answer', does: 'drop-answer' as const, retry: false },
-  { lost: 'request', does: 'drop-request' as const, retry: true },
-])('draws and charges one cover when its $lost is lost, and saves meanwhile', async ({ does, retry }) => {
+  { lost: 'answer', does: 'drop-answer' as const, says: '封面结果已更新', retry: false },
+  {
+    lost: 'request',
+    does: 'drop-request' as const,
+    says: '本次生成结果暂未确认，请稍后再次点击 AI 推荐重试',
+    retry: true,
+  },
+])('draws and charges one cover when its $lost is lost, and saves meanwhile', async ({ does, says, retry }) => {
   const app = await openEditor()
   const { page, service, tap } = app
   const keys = new Set<string | undefined>()
@@ -44,15 +49,17 @@ it.each([
   await service.fail({ path: `${STORY}/cover:generate`, does })
   await tap('AI 推荐')
   await tap('确认生成')
-  await shown(page, '本次生成结果暂未确认，请稍后再次点击 AI 推荐重试')
+  await shown(page, says)
   await service.clearFaults()
 
   await tap('删除标签回忆')
   await tap('保存')
   await shown(page, '已保存')
 
-  await tap('AI 推荐')
-  if (retry) await tap('确认重试')
+  if (retry) {
+    await tap('AI 推荐')
+    await tap('确认重试')
+  }
   await service.fail({ path: `${STORY}/cover:confirm`, does: 'drop-answer' })
   await tap('使用这张')
   await shown(page, '封面候选已确认并替换当前封面')
