@@ -62,7 +62,7 @@ it('takes the code of the last message from whoever stepped back to look for it'
   await page.evaluate((hash) => (location.hash = hash), loginFor(ABOUT))
   await expect.poll(() => phoneField(page).inputValue()).toBe(PHONE)
   await codeField(page).fill(`【Tavlo】验证码 ${await service.readSmsCode(PHONE)}，5 分钟内有效。`)
-  await page.getByRole('checkbox').tap()
+  expect(await page.getByRole('checkbox', { checked: true }).count()).toBe(1)
   await submitButton(page).tap()
   await expect.poll(() => page.url()).toContain(`#${ABOUT}`)
 })
