@@ -45,10 +45,11 @@ function showSale(query: Record<string, string>, chance: Chance, buyer: PointsBu
         const choose = (): void => result.selectMethod(chance.pick(['wechat', 'alipay']) ?? 'wechat')
         return [...(canPay.value ? [pay, pay] : []), choose, result.closeConfirmation]
       }
+      const choosePackage = (): void => result.select(chance.pick(offers.packages)?.id ?? '')
       const retried = offers.retry?.order
       return [
         ...(submitDisabled ? [] : [result.submit, result.submit, result.submit]),
-        ...(isLocked.value ? [] : [() => result.select(chance.pick(offers.packages)?.id ?? '')]),
+        ...(isLocked.value ? [] : [choosePackage, choosePackage]),
         ...(retried ? [() => openPointsOutcome({ orderId: retried.orderId }, true)] : []),
         leavePointsBuy,
       ]
@@ -87,11 +88,10 @@ async function buyAtRandom(seed: number) {
     await pass(chance.pick([100, 5000, 60_000]) ?? 0)
     walk.top().show()
   }
-  /** In a wallet that was left open. */
+  /** In wallets that were left open. */
   async function payLater(): Promise<void> {
     const open = (await phone.readBooks()).payments.filter(({ state }) => state === 'pending')
-    const { paymentId } = chance.pick(open) ?? {}
-    if (paymentId) await phone.call('/dev/payments', { paymentId, isPaid: true })
+    for (const { paymentId } of open) await phone.call('/dev/payments', { paymentId, isPaid: true })
   }
   const press = async (): Promise<void> => void chance.pick(walk.top().presses())?.()
   const restart = async (): Promise<void> => walk.restart()
@@ -106,7 +106,7 @@ async function buyAtRandom(seed: number) {
     phone.pose.wallet = chance.pick(['pays', 'pays', 'cancels', 'fails', 'leaves']) ?? 'pays'
     phone.pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
     if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
-    const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, payLater, restart, restart, spoilNote])
+    const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, payLater, payLater, restart, spoilNote])
     await deed?.()
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
@@ -114,6 +114,7 @@ async function buyAtRandom(seed: number) {
 
   // With a good network and a day later everybody gets what they wanted.
   Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after' })
+  if (chance.isIn(0.5)) await payLater()
   await pass(200_000)
   await phone.call('/dev/finance', { skipSeconds: 86_400 })
   if (!isContent(buyer)) walk.restart()
@@ -126,6 +127,8 @@ async function buyAtRandom(seed: number) {
     await pass(10_000)
     isLed &&= !isBuying || mayRepeat || isContent(buyer)
   }
+  // Has the server hear of what was paid for orders that nobody looks at any more.
+  await phone.call('/api/v1/point-orders')
   const { payments } = await phone.readBooks()
   const paid = payments.filter(({ captured }) => captured).length
   const end = { seed, isForeign, isLed, wishes: buyer.wishes, told: buyer.told.size, paid }
