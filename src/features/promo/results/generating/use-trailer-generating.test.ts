@@ -65,7 +65,7 @@ it('retries one failure under one key, however often it is pressed', async () =>
 
 it('believes neither an answer that is older than the retry, nor that a retry has failed of which nobody has heard', async () => {
   video = { data: sampleVideo({ vodState: 'failed' }) }
-  const { result: trailer } = openPageSetup(useTrailerGenerating, { assetId: 'v1' })
+  const { result: trailer, hide, show } = openPageSetup(useTrailerGenerating, { assetId: 'v1' })
   await pass()
   const follow = async (ms: number) => {
     const shown = new Set<string>()
@@ -82,6 +82,9 @@ it('believes neither an answer that is older than the retry, nor that a retry ha
   }
   await Promise.all([trailer.retry(), pass()])
   expect([app.toast(), trailer.view.value.message]).toEqual([undefined, '处理进度暂时读不到，正在重试…'])
+  trailer.leave()
+  hide()
+  show()
   video = { data: sampleVideo({ vodState: 'failed' }) }
   expect(await follow(6000)).toEqual(['failed'])
   expect(trailer.view.value.message).toBe('')

@@ -26,9 +26,11 @@ export function useTrailerGenerating() {
   const isRetrying = shallowRef(false)
   let cut: FinalCut = { mediaId: '', generation: 1, attempt: 0 }
   let isClosed = false
+  /** Nobody has heard yet what became of a retry. */
+  let isRetryOpen = false
 
   const polling = createVideoPolling(() => assetId.value, takeAnswer)
-  const isSettled = (): boolean => vodState.value === 'ready' || vodState.value === 'failed'
+  const isSettled = (): boolean => vodState.value === 'ready' || (vodState.value === 'failed' && !isRetryOpen)
 
   function follow(): void {
     polling.start()
@@ -38,11 +40,12 @@ export function useTrailerGenerating() {
   function takeAnswer(answer: VideoAnswer): void {
     if (!answer.ok) {
       // Only a film that is under way has a button for it.
-      const isUnreadable = answer.message === 'promo_meta_decode_failed' && !isSettled()
+      const isUnreadable = answer.message === 'promo_meta_decode_failed' && vodState.value !== 'failed'
       statusMessage.value = isUnreadable ? '处理进度读取失败，请点刷新' : '处理进度暂时读不到，正在重试…'
       return
     }
     const { data } = answer
+    isRetryOpen = false
     statusMessage.value = ''
     vodState.value = data.vodState
     starringMode.value = data.starringMode ?? starringMode.value
@@ -114,13 +117,14 @@ export function useTrailerGenerating() {
       const after = result.ok ? null : await readPromoVideo(assetId.value)
       isRetrying.value = false
       if (isClosed || !isSameSession()) return
-      if (after) takeAnswer(after)
-      const isOpen = isUnheard && !after?.ok
+      isRetryOpen = isUnheard
+      // A refusal needs no second look, so one that fails is nobody's business.
+      if (after && (after.ok || isUnheard)) takeAnswer(after)
       if (result.ok) vodState.value = result.data.vodState
-      else if (vodState.value === 'failed' && !isOpen) {
+      else if (vodState.value === 'failed' && !isRetryOpen) {
         showToast({ text: chineseTextOr(result.message, '重试转码失败，请稍后重试') })
       }
-      if (isOpen || !isSettled()) follow()
+      if (!isSettled()) follow()
     },
     leave(): void {
       polling.stop()
