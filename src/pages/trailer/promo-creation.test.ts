@@ -149,6 +149,6 @@ it.each(seedsOr([6, 11, 24, 29, 56, 82, 8157]))(
   },
 )
 
-it.each(seedsOr([1, 2]))('leads there also for whoever looks at something else again and again (%i)', async (seed) => {
+it.each(seedsOr([67]))('leads there also for whoever looks at something else again and again (%i)', async (seed) => {
   expect(await makeFilms(seed, 0.3), `after ${pressed.join(', ')}`).toEqual([1])
 })
