@@ -78,7 +78,7 @@ async function openPage(): Promise<void> {
   await pass(1000)
 }
 
-/** Mostly the way on, where there is one. */
+/** Mostly the way on, where there is one. Nobody taps it ten times in vain: it may say what has to be done first. */
 function pressSomething(sense: number): void {
   for (const field of document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('textarea, input')) {
     if (field.type === 'file' || field.value) continue
@@ -88,7 +88,8 @@ function pressSomething(sense: number): void {
   const layer = [...document.querySelectorAll('[role=dialog], [role=alertdialog]')].at(-1) ?? document
   const buttons = [...layer.querySelectorAll('button')].filter((one) => !one.disabled && !one.closest('[inert]'))
   const nameOf = (button?: Element): string => button?.ariaLabel ?? button?.textContent?.trim() ?? ''
-  const wayOn = chance.isIn(sense) ? buttons.find((one) => WAY_ON.test(nameOf(one))) : undefined
+  const isInVain = pressed.length >= 10 && new Set(pressed.slice(-10)).size === 1
+  const wayOn = chance.isIn(sense) && !isInVain ? buttons.find((one) => WAY_ON.test(nameOf(one))) : undefined
   const button = wayOn ?? chance.pick(buttons)
   pressed.push(nameOf(button))
   button?.click()
