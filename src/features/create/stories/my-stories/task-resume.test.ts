@@ -1,4 +1,5 @@
-import { beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { pageNavigator } from '@/platform/page-host/host'
 import { storage } from '@/platform/storage'
 import { failed, inboxOf, taskOf } from '../../../../../tests/support/story-inbox'
 import { findPointsContinuation } from '../../billing/points-continuation'
@@ -7,6 +8,7 @@ import type { StoryInboxStore } from '../inbox/story-inbox-store'
 import { createTaskResume } from './task-resume'
 
 beforeEach(() => window.localStorage.clear())
+afterEach(() => vi.restoreAllMocks())
 
 const shortfall = { availablePoints: 0, requiredPoints: 300, comparison: 'gte', mode: 'resume' } as const
 const refusal = { ok: false, kind: 'unknown', message: '积分不足', billingRequired: shortfall } as const
@@ -53,4 +55,17 @@ it('forgets what points were bought for once it goes on, also when its teller wa
   page.isRich = true
   await resume(halted(4))
   expect(findPointsContinuation(storage, 'lin')).toBeNull()
+})
+
+it('leads to the shop also from a full phone, and goes on afterwards', async () => {
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  const opened = vi.spyOn(pageNavigator, 'run').mockResolvedValue({ ok: true })
+  const { resume, buyPoints, sent, halted } = openTask()
+  await resume(halted(9))
+  buyPoints()
+  expect(opened.mock.lastCall?.[0]).toMatchObject({ url: expect.stringMatching(/points-buy\?continuationId=./) })
+  await resume(halted(9))
+  expect(sent[0]).toBe(sent[1])
 })
