@@ -6,6 +6,8 @@ try {
   if (navigator.mediaDevices) navigator.mediaDevices.getUserMedia = () => openMicrophone()
   await startMediaWorker()
 } finally {
-  const app = new URL(import.meta.url).searchParams.get('app') ?? ''
-  await import(/* @vite-ignore */ app)
+  const app = document.createElement('script')
+  app.type = 'module'
+  app.src = new URL(import.meta.url).searchParams.get('app') ?? ''
+  document.head.append(app)
 }

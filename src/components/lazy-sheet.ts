@@ -1,6 +1,7 @@
 import { defineComponent, h, markRaw, onBeforeUnmount, onMounted, shallowRef, watch, type Component } from 'vue'
-import { showToast } from '@/platform/messages'
+import { fetchCode } from '@/platform/late-code'
 import { useLayer } from '@/platform/layers'
+import { showToast } from '@/platform/messages'
 import { readNetworkType } from '@/platform/network'
 
 /** The page has done by then what it was opened for. */
@@ -29,8 +30,8 @@ export function lazySheet<Part extends Component>(load: (() => Promise<{ default
       let timer: ReturnType<typeof setTimeout> | undefined
       const isOpen = (): boolean => props.visible ?? props.open ?? true
 
-      async function fetchPart(): Promise<void> {
-        part.value ??= markRaw((await load()).default)
+      async function fetchPart(fetching = load): Promise<void> {
+        part.value ??= markRaw((await fetching()).default)
       }
 
       /** Not without a connection: some browsers never ask again for a script that they couldn't get. */
@@ -46,11 +47,12 @@ export function lazySheet<Part extends Component>(load: (() => Promise<{ default
       async function open(): Promise<void> {
         wasOpened.value = true
         try {
-          await fetchPart()
+          await fetchPart(() => fetchCode(load))
         } catch {
           if (!isOpen()) return
           close()
-          showToast({ text: '网络异常，请稍后重试' })
+          // In a browser its user has been asked, and goes on without it.
+          if (__PHONE__) showToast({ text: '网络异常，请稍后重试' })
         }
       }
 

@@ -1,5 +1,6 @@
 import type Hls from 'hls.js'
 import { settleWithin } from '@/lib/settle-within'
+import { fetchCode } from './late-code'
 
 export interface VideoFailure {
   readonly code?: number
@@ -91,7 +92,7 @@ function playStream(video: HTMLVideoElement, url: string, { startAtSeconds, isGr
     video.dispatchEvent(new Event('error'))
   }
   streamPlayers.set(video, player)
-  import('hls.js/light').then(
+  fetchCode(() => import('hls.js/light')).then(
     ({ default: HlsPlayer }) => {
       if (isStopped) return
       const stream = new HlsPlayer({ startPosition: startAtSeconds ?? -1 })

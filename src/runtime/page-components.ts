@@ -1,7 +1,13 @@
-import type { Component } from 'vue'
+import { h, type Component } from 'vue'
+import LostPage from '@/components/state/LostPage.vue'
+import { settleWithin } from '@/lib/settle-within'
 import { PAGE_TABLE } from '@/lib/routes/page-table'
+import { loadTwice } from '@/platform/late-code'
 
 type PageModule = { default: Component }
+
+/** A connection that stalls tells nothing. */
+const LIMIT_MS = 15_000
 
 /** Nearly every start begins with these two. */
 const FIRST_PAGES: Record<string, () => Promise<PageModule>> = {
@@ -20,5 +26,15 @@ export function expectPageTable(): void {
 
 export function pageLoader(route: string): (() => Promise<PageModule>) | undefined {
   if (!(route in PAGE_TABLE)) return undefined
-  return FIRST_PAGES[route] ?? (async () => (await loadPageTable()).loadPage(route))
+  const load = FIRST_PAGES[route] ?? (async () => (await loadPageTable()).loadPage(route))
+  return __PHONE__ ? load : () => loadOrSay(load)
+}
+
+/** In a browser a page whose code doesn't come opens all the same, and says so. */
+async function loadOrSay(load: () => Promise<PageModule>): Promise<PageModule> {
+  try {
+    return await settleWithin(loadTwice(load), LIMIT_MS, () => new Error('The page takes too long'))
+  } catch {
+    return { default: () => h(LostPage, { load }) }
+  }
 }

@@ -16,6 +16,8 @@ import { removeStartPicture } from '../splash'
 
 const HOME_RETRY_MS = 1000
 const ENTRY_AT_LOAD = readAddressEntry(window.history)
+/** The browser has loaded a page again that the app had opened. */
+export const isReloaded = ENTRY_AT_LOAD !== undefined
 
 /** What `PageStack` draws. */
 export const drawnPages = shallowRef<OpenPages>(NO_PAGES)

@@ -1,7 +1,7 @@
 export { default as AppFrame } from './AppFrame.vue'
 export { default as PageStack } from './PageStack.vue'
 export { pageElement } from './page-element'
-export { finishHostStart, startPageHost } from './host'
+export { finishHostStart, isReloaded, startPageHost } from './host'
 export * from './navigation'
 export { onBackRequest, onHide, onLoad, onReady, onResize, onShow, onUnload, tryUsePage, usePage } from './use-page'
 export type {

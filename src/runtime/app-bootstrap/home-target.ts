@@ -3,6 +3,7 @@ import { routeFromLocation } from '@/lib/routes/deep-link'
 import { parseLoginRedirect } from '@/lib/routes/login-redirect'
 import { routePathOf } from '@/lib/routes/root-tabs'
 import { readWebLocation } from '@/platform/launch'
+import { isReloaded } from '@/platform/page-host'
 
 export const STARTUP_HOME_ROUTE = '/pages/consume/home'
 export const APP_STARTUP_ROUTE = '/pages/auth/app-startup'
@@ -14,7 +15,7 @@ const RELOADED_WEB_PAGES =
 /**
  * The page that stands in for home at this start. In a browser the address may name any page of the app, so that each
  * can be reloaded and typed in; a phone's own shell has no address. Guests of the web build come by links, which open
- * only what is meant for them.
+ * only what is meant for them; what they have opened from there can be reloaded, too.
  */
 export function homeTarget({ isGuest }: { isGuest: boolean }): string {
   const location = readWebLocation()
@@ -23,5 +24,5 @@ export function homeTarget({ isGuest }: { isGuest: boolean }): string {
   const url = (!isGuest && named && parseLoginRedirect(named)?.redirectPath) || named
   const route = routePathOf(url)
   if (!url || !(route in PAGE_TABLE) || `/${route}` === STARTUP_HOME_ROUTE) return STARTUP_HOME_ROUTE
-  return __PHONE__ || !isGuest || RELOADED_WEB_PAGES.test(route) ? url : STARTUP_HOME_ROUTE
+  return __PHONE__ || !isGuest || isReloaded || RELOADED_WEB_PAGES.test(route) ? url : STARTUP_HOME_ROUTE
 }

@@ -1,14 +1,17 @@
 import { shallowRef } from 'vue'
 import { lazyComponent } from '@/components/lazy-component'
 import { afterFirstPicture } from '@/platform/first-picture'
+import { fetchCode } from '@/platform/late-code'
 
 type LateParts = typeof import('./late-parts')
 
 const RETRY_MS = 1500
 
+const importParts = (): Promise<LateParts> => import('./late-parts')
+
 let loading: Promise<LateParts> | undefined
 
-/** A lost connection only delays them. */
+/** A lost connection only delays them. Nobody waits for them, so nobody hears of it. */
 export function loadLateParts(): Promise<LateParts> {
   loading ??= load()
   return loading
@@ -16,12 +19,15 @@ export function loadLateParts(): Promise<LateParts> {
 
 async function load(): Promise<LateParts> {
   try {
-    return await import('./late-parts')
+    return await importParts()
   } catch {
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
     return load()
   }
 }
+
+/** For a viewer who waits for them. */
+export const fetchLateParts = (): Promise<LateParts> => (__PHONE__ ? loadLateParts() : fetchCode(importParts))
 
 /** Gives the parts once they are there and the first picture stands. */
 export const whenLatePartsCome = (use: (parts: LateParts) => void): void =>
@@ -31,10 +37,8 @@ export const whenLatePartsCome = (use: (parts: LateParts) => void): void =>
 export const haveLatePartsCome = shallowRef(false)
 whenLatePartsCome(() => (haveLatePartsCome.value = true))
 
-export const AdjacentOpeningFrame = lazyComponent(async () => ({
-  default: (await loadLateParts()).AdjacentOpeningFrame,
-}))
-export const NextVideoTransport = lazyComponent(async () => ({ default: (await loadLateParts()).NextVideoTransport }))
-export const DanmakuComposer = lazyComponent(async () => ({ default: (await loadLateParts()).DanmakuComposer }))
-export const DanmakuLayer = lazyComponent(async () => ({ default: (await loadLateParts()).DanmakuLayer }))
-export const HomeLandscapeLayer = lazyComponent(async () => ({ default: (await loadLateParts()).HomeLandscapeLayer }))
+export const AdjacentOpeningFrame = lazyComponent(async () => ({ default: (await importParts()).AdjacentOpeningFrame }))
+export const NextVideoTransport = lazyComponent(async () => ({ default: (await importParts()).NextVideoTransport }))
+export const DanmakuComposer = lazyComponent(async () => ({ default: (await importParts()).DanmakuComposer }))
+export const DanmakuLayer = lazyComponent(async () => ({ default: (await importParts()).DanmakuLayer }))
+export const HomeLandscapeLayer = lazyComponent(async () => ({ default: (await importParts()).HomeLandscapeLayer }))

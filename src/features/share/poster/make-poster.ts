@@ -1,5 +1,6 @@
 import { settleWithin } from '@/lib/settle-within'
 import { drawToFile, loadDrawablePicture } from '@/platform/canvas'
+import { fetchCode } from '@/platform/late-code'
 import { drawSharePoster } from './draw-poster'
 import { layoutSharePoster, type SharePosterContent } from './poster-layout'
 
@@ -19,7 +20,7 @@ export async function makeSharePoster(request: SharePosterRequest): Promise<stri
   const { coverUrl, shareUrl } = request
   if (!coverUrl || !shareUrl) throw new Error('A poster needs a cover and a link')
   const [cover, logo, { encode }] = await inTime(
-    Promise.all([loadDrawablePicture(coverUrl), loadDrawablePicture(LOGO), import('uqr')]),
+    Promise.all([loadDrawablePicture(coverUrl), loadDrawablePicture(LOGO), fetchCode(() => import('uqr'))]),
   )
   const bytes = [...new TextEncoder().encode(shareUrl)]
   const qrCode = encode(bytes, { ecc: 'M', boostEcc: false, border: 0 }).data

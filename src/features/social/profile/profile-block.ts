@@ -1,5 +1,6 @@
 import { ref } from 'vue'
 import { hasConsumerSession } from '@/features/account/session-guard'
+import { fetchCode } from '@/platform/late-code'
 import { showModal, showToast } from '@/platform/messages'
 
 /** Most people who look at a profile have blocked nobody, and those who follow a shared link have no blacklist. */
@@ -39,7 +40,7 @@ export function useProfileBlock({ userId, displayName, captureScope }: ProfileOn
     const answer = await showModal({ title: '解除拉黑', content, confirmText: '解除' })
     if (answer !== 'confirmed' || !isCurrent() || isUnblocking.value) return
     isUnblocking.value = true
-    const problem = await loadCalls().then(
+    const problem = await fetchCode(loadCalls).then(
       ({ removeFromPrivacyBlacklist }) => removeFromPrivacyBlacklist(userId()),
       () => '网络异常，请稍后重试',
     )

@@ -1,5 +1,6 @@
 import { encodeBase64, encodeUtf8 } from '@/lib/encoding'
 import { encodePlainPng } from '@/lib/plain-png'
+import { fetchCode } from '@/platform/late-code'
 import { FRIEND_QR_PREFIX, parseProfileQr } from './qr-payload'
 
 export type QrImage = { ok: true; dataUrl: string } | { ok: false; message: string }
@@ -39,7 +40,7 @@ function isReadable({ value, intent, revision }: QrContent): boolean {
 
 async function draw(value: string, border: number): Promise<QrImage> {
   try {
-    const { encode } = await import('uqr')
+    const { encode } = await fetchCode(() => import('uqr'))
     const { data, size } = encode([...encodeUtf8(value)], { ecc: 'M', boostEcc: false, border })
     const moduleAt = (dot: number): number => Math.floor((dot * size) / SIDE)
     const png = encodePlainPng({

@@ -1,3 +1,4 @@
+import { fetchCode } from '@/platform/late-code'
 import { showToast } from '@/platform/messages'
 
 /**
@@ -13,7 +14,7 @@ export function createQrScanEntry(fallbackPath = '/pages/me/mine-home') {
       if (!isAlive || isBusy) return
       isBusy = true
       try {
-        const { scanForPerson } = await import('./scan-for-person')
+        const { scanForPerson } = await fetchCode(() => import('./scan-for-person'))
         await scanForPerson(fallbackPath, () => isAlive)
       } catch {
         if (isAlive) showToast({ text: '扫码暂不可用，请重试' })

@@ -1,3 +1,4 @@
+import { fetchCode } from '@/platform/late-code'
 import type { QrAnswer, QrProfile } from './profile-qr-api'
 import { parseFriendQr, parseProfileQr } from './qr-payload'
 import type { ScanHost, Scope } from './scan-host'
@@ -117,7 +118,7 @@ export async function resolveScannedQr(
 }
 
 async function askServer(code: string): Promise<QrAnswer<QrProfile>> {
-  const { resolveProfileQr } = await import('./profile-qr-api')
+  const { resolveProfileQr } = await fetchCode(() => import('./profile-qr-api'))
   return resolveProfileQr(code)
 }
 

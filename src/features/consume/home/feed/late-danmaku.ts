@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { useLayer } from '@/platform/layers'
 import type { DanmakuViewState } from '../../danmaku/use-episode-danmaku'
-import { loadLateParts, whenLatePartsCome } from '../load-late-parts'
+import { fetchLateParts, whenLatePartsCome } from '../load-late-parts'
 import type { createHomeDanmaku } from './home-danmaku'
 import type { HomeFeedCore } from './home-feed-core'
 
@@ -26,21 +26,22 @@ export function createLateDanmaku(core: HomeFeedCore) {
   let isOver = false
   let hasDraft = false
 
-  function begin({ createHomeDanmaku: create }: Awaited<ReturnType<typeof loadLateParts>>): void {
+  function begin({ createHomeDanmaku: create }: Awaited<ReturnType<typeof fetchLateParts>>): void {
     if (danmaku.value || isOver) return
     danmaku.value = create(core)
     danmaku.value.bind()
     if (hasDraft) danmaku.value.restoreDraft()
   }
 
-  function compose(feedItemId?: string, needsLogin?: boolean): void {
-    if (danmaku.value) return danmaku.value.compose(feedItemId, needsLogin)
+  async function compose(feedItemId?: string, needsLogin?: boolean): Promise<void> {
+    const known = danmaku.value
+    if (known) return known.compose(feedItemId, needsLogin)
     isComposerWanted.value = true
-    void loadLateParts().then((parts) => {
-      begin(parts)
-      if (isComposerWanted.value) danmaku.value?.compose(feedItemId, needsLogin)
-      isComposerWanted.value = false
-    })
+    // Who is asked whether to load the page anew may as well go on without them.
+    const parts = await fetchLateParts().catch(() => undefined)
+    if (parts) begin(parts)
+    if (isComposerWanted.value) danmaku.value?.compose(feedItemId, needsLogin)
+    isComposerWanted.value = false
   }
 
   // From the tap on there is something that a way back closes. It would leave the app.

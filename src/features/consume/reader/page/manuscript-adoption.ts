@@ -1,5 +1,6 @@
 import { shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { fetchCode } from '@/platform/late-code'
 import { showToast } from '@/platform/messages'
 import { openPage } from '@/platform/page-host'
 import { useStoryAdoption, type AdoptionTarget } from '../adoption/use-story-adoption'
@@ -21,7 +22,7 @@ export function createManuscriptAdoption() {
   }
 
   const adoption = useStoryAdoption({
-    confirm: async (assetId, draftSequence) => (await loadService()).adoptVersion(assetId, draftSequence),
+    confirm: async (assetId, draftSequence) => (await fetchCode(loadService)).adoptVersion(assetId, draftSequence),
     captureValidity: captureVisit,
     notify: (text) => void showToast({ text }),
     navigate: (url) => void openPage(url),

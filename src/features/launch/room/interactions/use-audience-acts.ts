@@ -1,9 +1,12 @@
 import { computed, ref, shallowRef } from 'vue'
 import { buildPublicShareUrl } from '@/lib/share-url'
 import { monotonicNowMs } from '@/platform/clock'
+import { fetchCode } from '@/platform/late-code'
 import { sendPremiereLiveCommand } from '../../live/live-commands'
 import type { LiveInteraction, PremiereLiveInteractionController } from '../../live/live-interaction'
 import { captureVisit, tell, type RoomCore } from './room-core'
+
+const loadInteraction = () => import('../../live/live-interaction')
 
 /** What a viewer does beside watching: flowers, applause, "moved", and sharing. */
 export function useAudienceActs(core: RoomCore) {
@@ -31,7 +34,7 @@ export function useAudienceActs(core: RoomCore) {
   }
 
   async function loadController(): Promise<PremiereLiveInteractionController> {
-    const { createPremiereLiveInteractionController } = await import('../../live/live-interaction')
+    const { createPremiereLiveInteractionController } = await fetchCode(loadInteraction)
     return (acts.value ??= createPremiereLiveInteractionController({
       getPremiereId: () => controller.premiereId,
       shareUrl,
@@ -50,7 +53,7 @@ export function useAudienceActs(core: RoomCore) {
     const isSameVisit = captureVisit(core)
     const isCurrent = () => isSameVisit() && isInteractive.value
     try {
-      const { runPremiereLiveInteractionAction } = await import('../../live/live-interaction')
+      const { runPremiereLiveInteractionAction } = await fetchCode(loadInteraction)
       await runPremiereLiveInteractionAction({ action, loadController, isCurrent, showLoadFailure })
     } catch {
       if (isCurrent()) showLoadFailure(action)

@@ -1,3 +1,4 @@
+import { fetchCode } from '@/platform/late-code'
 import { userFiles } from '@/platform/user-files'
 import { voiceOutboxFolder } from '../outbox/voice-outbox-files'
 import { voiceProblem, type RecorderReport, type VoiceRecognition } from './voice-capture-types'
@@ -11,7 +12,7 @@ export interface Recognizers {
 export async function recognizeTake(report: RecorderReport, recognizers: Recognizers): Promise<VoiceRecognition> {
   const { tempFilePath, audio } = report
   try {
-    const client = () => import('../recognition/recognize-voice')
+    const client = () => fetchCode(() => import('../recognition/recognize-voice'))
     const result = audio
       ? await (recognizers.recognizeBlob ?? (await client()).recognizeVoiceBlob)(audio)
       : await (recognizers.recognizeFile ?? (await client()).recognizeVoiceFile)(tempFilePath ?? '')

@@ -1,0 +1,30 @@
+import { expect, it } from 'vitest'
+import { openContext, originOf } from './support/app'
+
+/** A link, a script that gets lost on the way, the button that needs it, and what is to be seen in the end. */
+type LostScript = [link: string, script: string, button: string, sight: string]
+
+const ACTOR = 'invitationId=invite-bookshop-new&capability=sample-capability-asset-promo-bookshop-new'
+const AUTHOR = 'userId=6f1d2c3e-8a41-4b7c-9d20-5e1f0a7b3c01'
+
+// Until its page is loaded anew, this browser asks for none of them again.
+it.each<LostScript>([
+  ['h5/share-page?t=drama&id=drama-umbrella', 'DramaDetailScreen', '', '雨停之前别回头'],
+  ['h5/share-page?t=novel&id=story-umbrella', 'novel-read-content', '开始阅读', '上一章'],
+  ['h5/h5-accept?inviteId=invite-open', 'h5-chat', '接受采访', '提交回答'],
+  ['h5/app-download?inv=218604913', 'start', '', '立即下载'],
+  ['launch/launch-watch-reserve-h5?premiereId=premiere-1&sig=a', 'common', '', '首映'],
+  [`cast/cast-accept?${ACTOR}`, 'all-pages', '', '参演'],
+  [`consume/user-profile?${AUTHOR}`, 'user-profile', '', '作品'],
+])('can be used, %s, although %s got lost', async (link, script, button, sight) => {
+  const page = await (await openContext()).newPage()
+  const files = new RegExp(`/assets/${script}-[^/]+[.]js`)
+  await page.route(files, (route) => route.abort())
+  await page.goto(`${originOf('web')}/pages/${link}`)
+  if (button) await page.getByRole('button', { name: button }).tap()
+  const reload = page.getByRole('button', { name: '重新加载' })
+  await reload.waitFor()
+  await page.unroute(files)
+  await reload.tap()
+  await expect.poll(() => page.locator('.page:not([inert])').last().innerText()).toContain(sight)
+})
