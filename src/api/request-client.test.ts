@@ -35,6 +35,19 @@ function strictService(refresh: () => Answer | Promise<Answer>) {
 const renewed: Answer = { body: { data: { accessToken: 'new' } } }
 const tenRequests = [...Array(10).keys()].map((index) => `/items/${index}`)
 
+it("lets a browser's guest read what is public while nobody knows yet who they are", async () => {
+  const nobody = createSessionHolder('consumer')
+  const answer = ({ path, headers }: SentRequest): Answer | Promise<Answer> => {
+    if (path === REFRESH) return new Promise((resolve) => setTimeout(() => resolve(renewed), 1500))
+    if (path === '/mine' && !headers.Authorization) return refusal(401, 'unauthorized')
+    return { body: { data: headers.Authorization ?? 'as a guest' } }
+  }
+  const { client } = openClient(answer, { channel: 'web', session: nobody })
+  void client.refreshSession()
+  const replies = await Promise.all(['/works/1', '/mine'].map((path) => client.request(path)))
+  expect(replies.map(({ data }) => data)).toEqual(['as a guest', 'Bearer new'])
+})
+
 describe('a refused access token', () => {
   it('is refreshed once for ten requests, and each is sent again as it was', async () => {
     const { client, sentTo, session, events } = openClient(strictService(() => renewed))

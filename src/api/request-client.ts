@@ -31,6 +31,8 @@ export const REFRESH_PATHS: Readonly<Record<Realm, string>> = {
 }
 
 const TIMEOUT_MS = 15_000
+/** A browser's guest may turn out to be signed in. What they read waits no longer for that. */
+const GUEST_WAIT_MS = 800
 
 export function createRequestClient(options: RequestClientOptions): RequestClient {
   const { session, sessionCoordination: coordination } = options
@@ -67,7 +69,10 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
 
     await synchronize()
     const waitsForRefresh = !skipAuthRefresh && refresh.isRunning()
-    const accessToken = waitsForRefresh ? await inSession(renew(undefined, signal)) : session.getAccessToken()
+    const isGuestReading =
+      settings.channel === 'web' && !session.getAccessToken() && (sending.method ?? 'GET') === 'GET'
+    const waitForToken = isGuestReading ? renewShortly : renew
+    const accessToken = waitsForRefresh ? await inSession(waitForToken(undefined, signal)) : session.getAccessToken()
     const reply = await send(accessToken)
     if (reply.status !== 401 || skipAuthRefresh) return reply
 
@@ -88,6 +93,13 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
       throw error
     }
   }
+
+  /** The server refuses what isn't for guests, and then the renewal is waited for. */
+  const renewShortly: typeof renew = (...order) =>
+    Promise.race([
+      renew(...order).catch(() => undefined),
+      new Promise<undefined>((resolve) => setTimeout(resolve, GUEST_WAIT_MS)),
+    ])
 
   return { realm: session.realm, request, refreshSession: (signal) => refresh.run(signal) }
 }

@@ -3,15 +3,18 @@ import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { getStartupSeenStore, shouldShowStartup } from '@/features/account/startup-seen'
 import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { withQuery } from '@/lib/query'
+import { routePathOf } from '@/lib/routes/root-tabs'
 import { afterFirstPicture } from '@/platform/first-picture'
 import { onNewLink, readLaunchArgument } from '@/platform/launch'
 import { showToast } from '@/platform/messages'
+import { expectPage } from '@/platform/page-host'
 import { APP_STARTUP_ROUTE, homeTarget, STARTUP_HOME_ROUTE } from './app-bootstrap/home-target'
 import { createLaunchRunner, type LaunchRunner } from './app-bootstrap/launch-runner'
 import { resolveColdLaunch } from './app-bootstrap/launch-source'
 import type { BootstrapContext, SessionRestoreOutcome } from './app-bootstrap/launch-types'
 import { createNativeLinkQueue } from './app-bootstrap/native-link-queue'
 import { navigateFirst, rememberNextDayOwner } from './app-bootstrap/navigate-first'
+import { readPublicLink } from './app-bootstrap/public-link'
 import { resolveLink, takeWaitingLink } from './app-bootstrap/resolve-link'
 import { neighbours } from './neighbours'
 import { expectPageTable } from './page-components'
@@ -19,19 +22,24 @@ import { sessionRecovery } from './session-recovery'
 import { isAtSignIn, leaveSignInForm } from './sign-in-gate'
 import { captureWhereabouts } from './whereabouts'
 
+/** By then it is mostly known who opens a public link. Its page waits no longer. */
+const SIGN_IN_LIMIT_MS = 800
+
 /** Decides which page the user sees first and opens it. Links that arrive later run the same sequence. */
 export function createBootstrapContext(): BootstrapContext {
   let allowClickReport = (_isAllowed: boolean): void => undefined
   const canReportClick = new Promise<boolean>((resolve) => (allowClickReport = resolve))
   const sessionHome = homeTarget({ isGuest: false })
+  const publicLink = readPublicLink()
   return {
     async resolveLaunchSource() {
       const source = resolveColdLaunch(nativeLinkQueue, canReportClick)
       // Its page is found while the session is restored.
-      if (source.rawUrl || sessionHome !== STARTUP_HOME_ROUTE) expectPageTable()
+      if (publicLink) expectPage(`/${routePathOf(publicLink)}`)
+      else if (source.rawUrl || sessionHome !== STARTUP_HOME_ROUTE) expectPageTable()
       return source
     },
-    restoreSession: () => restoreSession(allowClickReport),
+    restoreSession: () => restoreSession(allowClickReport, publicLink ? SIGN_IN_LIMIT_MS : undefined),
     resolveLink,
     sessionHome,
     defaultHome: homeTarget({ isGuest: true }),
@@ -44,16 +52,18 @@ export function createBootstrapContext(): BootstrapContext {
   }
 }
 
-async function restoreSession(allowClickReport: (isAllowed: boolean) => void): Promise<SessionRestoreOutcome> {
-  try {
-    const { state } = await sessionRecovery.restore()
-    allowClickReport(state !== 'authenticated' && state !== 'closure_pending')
-    if (state === 'authenticated') await welcomeBack()
-    return { hasSession: state === 'authenticated', recoveryState: state }
-  } catch (error) {
-    allowClickReport(false)
-    throw error
-  }
+async function restoreSession(
+  allowClickReport: (isAllowed: boolean) => void,
+  limitMs?: number,
+): Promise<SessionRestoreOutcome> {
+  const restoring = sessionRecovery.restore()
+  void restoring.then(
+    ({ state }) => allowClickReport(state !== 'authenticated' && state !== 'closure_pending'),
+    () => allowClickReport(false),
+  )
+  const { state } = await (limitMs === undefined ? restoring : sessionRecovery.waitFor(restoring, limitMs))
+  if (state === 'authenticated') await welcomeBack()
+  return { hasSession: state === 'authenticated', recoveryState: state }
 }
 
 /** Nobody waits for what the first page doesn't need. */

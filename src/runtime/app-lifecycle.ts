@@ -9,6 +9,7 @@ import { afterFirstPicture, expectFirstPicture } from '@/platform/first-picture'
 import { finishHostStart, relaunchPage, topPage, type AppHooks } from '@/platform/page-host'
 import { setPermissionForeground } from '@/platform/permissions'
 import { getLaunchRunner, listenNativeNewIntent, nativeLinkQueue, openWaitingLink, welcomeBack } from './app-bootstrap'
+import { START_LIMIT_MS } from './app-bootstrap/first-navigation'
 import { APP_STARTUP_ROUTE, STARTUP_HOME_ROUTE } from './app-bootstrap/home-target'
 import { getSplashCloser } from './app-bootstrap/splash-closer'
 import { runLaunchOverride } from './launch-override'
@@ -20,8 +21,6 @@ import { watchSessionInvalidation } from './session-invalidation'
 
 const BADGE_INTERVAL_MS = 30_000
 const UPDATE_CHECK_DELAY_MS = 2000
-/** A start that takes longer goes on behind the home tab, which can be used meanwhile. */
-const START_LIMIT_MS = 5000
 /** How long all that isn't needed at first waits for the feed's video, or for the pictures of another first page. */
 const VIDEO_LIMIT_MS = 3000
 const PAGE_LIMIT_MS = 500

@@ -23,6 +23,8 @@ function createSessionRecovery(isBrowser = !__PHONE__) {
   let endedAtMs = -Infinity
   let failures = 0
   let triesByItself = 0
+  /** The start has gone on before it was known who is there. */
+  let isAwaited = false
   let timer: ReturnType<typeof setTimeout> | undefined
   let onRecovered = (): void => undefined
 
@@ -45,7 +47,8 @@ function createSessionRecovery(isBrowser = !__PHONE__) {
     clearTimeout(timer)
     const delayMs = RETRY_DELAYS_MS[triesByItself]
     if (isOpen && delayMs !== undefined) timer = setTimeout(tryByItself, delayMs)
-    if (isNews && (outcome.state === 'authenticated' || outcome.state === 'closure_pending')) onRecovered()
+    if ((isNews || isAwaited) && (outcome.state === 'authenticated' || outcome.state === 'closure_pending'))
+      onRecovered()
     return outcome
   }
 
@@ -62,6 +65,13 @@ function createSessionRecovery(isBrowser = !__PHONE__) {
 
   return {
     restore,
+    /** For a page that doesn't wait longer. Who it turns out to be afterwards is news. */
+    async waitFor(restoring: Promise<SessionRestoreState>, limitMs: number): Promise<SessionRestoreState> {
+      const limit = new Promise<undefined>((resolve) => setTimeout(resolve, limitMs))
+      const outcome = await Promise.race([restoring, limit])
+      isAwaited = !outcome
+      return outcome ?? { state: 'retryable', reason: 'timeout' }
+    },
     /** Does nothing when it is known whether somebody is signed in. */
     retry,
     isWorthAsking(): boolean {

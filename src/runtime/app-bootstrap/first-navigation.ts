@@ -5,8 +5,13 @@ import { expectPage, relaunchPage, switchTab, topPage } from '@/platform/page-ho
 import { passSignInGate } from '../sign-in-gate'
 import { noteLedHere } from '../whereabouts'
 import { STARTUP_HOME_ROUTE } from './home-target'
+import { readPublicLink } from './public-link'
 
-const LIMIT_MS = 5000
+/**
+ * A start that takes longer goes on behind the home tab, which can be used meanwhile. A browser that was opened with a link
+ * waits for the linked page, which comes or says that it couldn't.
+ */
+export const START_LIMIT_MS = readPublicLink() ? 30_000 : 5000
 
 /** A start that takes longer than the splash shows home meanwhile. People who went on from there aren't fetched back. */
 export function hasLeftHome(): boolean {
@@ -50,7 +55,7 @@ async function openAndWait(url: string): Promise<void> {
 function startTimeLimit() {
   let timer: ReturnType<typeof setTimeout>
   const limit = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error('startup_navigation_timeout')), LIMIT_MS)
+    timer = setTimeout(() => reject(new Error('startup_navigation_timeout')), START_LIMIT_MS)
   })
   return { limit, stop: () => clearTimeout(timer) }
 }
