@@ -35,6 +35,12 @@ it('sends an invitation along with the next sign-in, and with no other', async (
   expect(signIns.map(({ body }) => body.referralToken)).toEqual([token, undefined])
 })
 
+it('lets a sign-in wait for an invitation whose code is still on its way', async () => {
+  void tap()
+  await loginWithCode({ phone: '13800138000', code: '1' })
+  expect(app.sent.find(({ path }) => path === SIGN_IN)?.body.referralToken).toBe(token)
+})
+
 it.each<[string, () => unknown]>([
   ['somebody is signed in', () => (signInAs('ana'), tap())],
   ['the link is not ours', () => tap('https://elsewhere.example')],

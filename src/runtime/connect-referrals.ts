@@ -25,7 +25,16 @@ export function connectReferrals(): void {
       const receipt = parseInviteReceipt(link, now)
       return receipt !== undefined && (await ask((services) => services.acceptInviteReceipt(receipt))) === true
     },
-    reportClick: (...click) => ask((services) => services.reportReferralClick(...click)),
+    async reportClick(...click) {
+      // Until it is noted, nobody else can know that there is an invitation.
+      const endHandoff = beginReferralHandoff()
+      const report = ask((services) => {
+        const reporting = services.reportReferralClick(...click)
+        endHandoff()
+        return reporting
+      })
+      return report.finally(endHandoff)
+    },
     finish: () => ask((services) => services.finishReferral()),
     beginHandoff: (link) => (carriesInvitation(link) ? beginReferralHandoff() : undefined),
   }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { beginReferralHandoff } from '@/features/referral/referral-handoffs'
 import { referralReceipts } from '@/features/referral/referral-receipts'
 import { reportReferralClick } from '@/features/referral/report-referral-click'
 import { pageNavigator } from '@/platform/page-host/host'
@@ -48,6 +49,17 @@ it('lets the visitor decide anew when the invitation is lost, and takes it up wh
   referralReceipts.finish('production')
   await openApp()
   expect([state.feedback, app.opened.length]).toEqual(['邀请状态已变化，请重新打开好友的链接', 1])
+})
+
+it('says who invites also when the code that notes the click comes late', async () => {
+  const { state, show } = useAppDownload()
+  const endHandoff = beginReferralHandoff()
+  show()
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(state.invite.status).toBe('pending')
+  void reportReferralClick(INVITER, undefined)
+  endHandoff()
+  await expect.poll(() => state.invite).toMatchObject({ status: 'ready', inviter: INVITER })
 })
 
 it('says what did not open, but not to a page that is shown again since', async () => {

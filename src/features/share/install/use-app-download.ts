@@ -1,6 +1,7 @@
 import { computed, reactive } from 'vue'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { getStartupGate } from '@/features/consume/home/startup-gate'
+import { waitReferralHandoffs } from '@/features/referral/referral-handoffs'
 import { referralReceipts } from '@/features/referral/referral-receipts'
 import { captureReferralScope, referralScopeOf } from '@/features/referral/referral-scope'
 import { reportReferralClick } from '@/features/referral/report-referral-click'
@@ -27,6 +28,7 @@ export function useAppDownload() {
 
   async function findInvite(): Promise<ReferralInviteState> {
     await getStartupGate().whenFinished()
+    await waitReferralHandoffs()
     const { environment, active } = captureReferralScope()
     if (!environment || !active()) return { status: 'none' }
     const latest = await referralReceipts.waitLatest(environment)
