@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { isSoundAwaited, playWithSound } from './video-sound'
+import { hasJustBroughtSound, isSoundAwaited, playWithSound } from './video-sound'
 
 /** As in a browser that nobody has touched yet. */
 function openSound(): HTMLAudioElement {
@@ -19,4 +19,6 @@ it('plays without sound where a browser wants a touch first, and the touch bring
   expect([sound.muted, sound.paused, isSoundAwaited.value]).toEqual([true, false, true])
   document.dispatchEvent(new PointerEvent('pointerup'))
   expect([sound.muted, isSoundAwaited.value]).toEqual([false, false])
+  // So the click that belongs to it doesn't pause.
+  expect(hasJustBroughtSound()).toBe(true)
 })

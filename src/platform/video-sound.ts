@@ -1,11 +1,18 @@
 import { readonly, shallowRef } from 'vue'
+import { monotonicNowMs } from './clock'
 
 /** What plays without sound until somebody touches the page. */
 const silenced = new Set<HTMLMediaElement>()
 const isAwaited = shallowRef(false)
+/** A click comes so soon after its touch. */
+const CLICK_LIMIT_MS = 500
+let broughtAtMs = -Infinity
 
 /** Whether the next touch brings the sound of something that plays. */
 export const isSoundAwaited = readonly(isAwaited)
+
+/** Whether a click belongs to the touch that has brought the sound. That one does nothing else. */
+export const hasJustBroughtSound = (): boolean => monotonicNowMs() - broughtAtMs < CLICK_LIMIT_MS
 
 /**
  * Starts a film or a speech with its sound. A phone allows that; a browser wants a touch first, so there it begins silent and
@@ -35,7 +42,9 @@ function waitForTouch(): void {
 function restoreSound(): void {
   for (const media of silenced) {
     // A paused one starts with its sound the next time.
-    if (!media.paused) media.muted = false
+    if (media.paused) continue
+    media.muted = false
+    broughtAtMs = monotonicNowMs()
   }
   silenced.clear()
   isAwaited.value = false

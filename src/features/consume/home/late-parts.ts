@@ -1,6 +1,7 @@
 /** What the home page needs only once its first picture stands. It comes as one file. */
 export { default as AdjacentOpeningFrame } from '@/components/consume/AdjacentOpeningFrame.vue'
 export { default as NextVideoTransport } from '@/components/consume/NextVideoTransport.vue'
+export { default as SoundInvitation } from '@/components/consume/SoundInvitation.vue'
 export { default as DanmakuComposer } from '../danmaku/DanmakuComposer.vue'
 export { default as DanmakuLayer } from '../danmaku/DanmakuLayer.vue'
 export { createWatchRewardClock } from '@/features/wallet/watch-reward/watch-reward-clock'

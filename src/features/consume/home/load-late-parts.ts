@@ -39,6 +39,7 @@ whenLatePartsCome(() => (haveLatePartsCome.value = true))
 
 export const AdjacentOpeningFrame = lazyComponent(async () => ({ default: (await importParts()).AdjacentOpeningFrame }))
 export const NextVideoTransport = lazyComponent(async () => ({ default: (await importParts()).NextVideoTransport }))
+export const SoundInvitation = lazyComponent(async () => ({ default: (await importParts()).SoundInvitation }))
 export const DanmakuComposer = lazyComponent(async () => ({ default: (await importParts()).DanmakuComposer }))
 export const DanmakuLayer = lazyComponent(async () => ({ default: (await importParts()).DanmakuLayer }))
 export const HomeLandscapeLayer = lazyComponent(async () => ({ default: (await importParts()).HomeLandscapeLayer }))
