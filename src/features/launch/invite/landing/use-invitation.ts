@@ -4,6 +4,7 @@ import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { showToast } from '@/platform/messages'
 import { openPage, usePage } from '@/platform/page-host'
+import { usePageTitle } from '@/platform/page-title'
 import { backOrOpenLaunchTarget, launchPageOf } from '../../launch-targets'
 import { fetchPremierePublicDetail } from '../../premiere-entry-api'
 import type { PremierePublicDetail } from '../../tickets/entry-records'
@@ -59,6 +60,8 @@ export function useInvitation(successPath: string) {
     participantCapabilities.clear(invitation.value?.handle)
     invitation.value = null
   }
+
+  usePageTitle(() => detail.value?.title)
 
   if (invitation.value) void load(invitation.value)
   onScopeDispose(() => {
