@@ -30,7 +30,7 @@ export function lazySheet<Part extends Component>(load: (() => Promise<{ default
       let timer: ReturnType<typeof setTimeout> | undefined
       const isOpen = (): boolean => props.visible ?? props.open ?? true
 
-      async function fetchPart(fetching = load): Promise<void> {
+      async function fetchPart(fetching: () => Promise<{ default: Part }> = load): Promise<void> {
         part.value ??= markRaw((await fetching()).default)
       }
 

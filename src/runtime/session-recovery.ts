@@ -41,14 +41,15 @@ function createSessionRecovery(isBrowser = !__PHONE__) {
   }
 
   function note(outcome: SessionRestoreState, isNews: boolean): SessionRestoreState {
+    const hasNews = isNews || isAwaited
+    isAwaited = false
     isOpen = outcome.state === 'retryable'
     failures = isOpen ? failures + 1 : 0
     endedAtMs = monotonicNowMs()
     clearTimeout(timer)
     const delayMs = RETRY_DELAYS_MS[triesByItself]
     if (isOpen && delayMs !== undefined) timer = setTimeout(tryByItself, delayMs)
-    if ((isNews || isAwaited) && (outcome.state === 'authenticated' || outcome.state === 'closure_pending'))
-      onRecovered()
+    if (hasNews && (outcome.state === 'authenticated' || outcome.state === 'closure_pending')) onRecovered()
     return outcome
   }
 
