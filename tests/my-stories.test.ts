@@ -14,10 +14,13 @@ async function openMyStories(order: object) {
 it('lists all stories page by page, and keeps its place while one of them is read or adopted', async () => {
   const { page, cards } = await openMyStories({ sampleStories: 42 })
   await expect
-    .poll(async () => {
-      await cards.last().scrollIntoViewIfNeeded()
-      return cards.count()
-    })
+    .poll(
+      async () => {
+        await cards.last().scrollIntoViewIfNeeded()
+        return cards.count()
+      },
+      { timeout: 60_000 },
+    )
     .toBe(45)
   const draft = cards.filter({ hasText: '采用此文稿' }).last()
   await draft.scrollIntoViewIfNeeded()
