@@ -45,7 +45,8 @@ async function findOrder(offer: string, pack: PromotionPackage): Promise<Payable
   const isSame = notedOffer === offer
   if (!orderId) return isSame ? { key, orderId } : newOrder()
   const { standing, amountMinor = pack.amountMinor } = await readPromotionStanding(orderId)
-  if (standing === 'unknown') return unclear(orderId)
+  // Another window may have gone on from it meanwhile.
+  if (standing === 'unknown' || readPromotionNote()?.[2] !== orderId) return unclear(orderId)
   if (standing === 'paid') return { kind: 'paid', orderId, isEarlier: true }
   return standing === 'open' && isSame && amountMinor === pack.amountMinor ? { key, orderId } : newOrder()
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { watch } from 'vue'
 import { accountConnections } from '@/features/account/account-connections'
 import { fetchConsumerProfile } from '@/features/account/fetch-consumer-profile'
 import { parseQuery } from '@/lib/query'
@@ -75,13 +76,29 @@ function showApplication(creator: Creator): WalkedPage {
 const isSample = ({ withdrawalId }: WithdrawalRecord): boolean => !/^[\da-f]{8}-/.test(withdrawalId)
 
 function showResult(query: Record<string, string>, { told }: Creator): WalkedPage {
-  const { result, ...page } = openPageSetup(useShownWithdrawal, query)
+  let isShown = true
+  const { result, ...page } = openPageSetup(() => {
+    const shown = useShownWithdrawal()
+    // Also what they see for a moment only.
+    watch(shown.data, look, { flush: 'post' })
+    return shown
+  }, query)
   const record = () => result.data.value?.record ?? null
+  function look(): void {
+    const shown = isShown ? record() : null
+    if (shown && !isSample(shown)) told.add(shown.withdrawalId)
+  }
   return {
     ...page,
-    look() {
-      const shown = record()
-      if (shown && !isSample(shown)) told.add(shown.withdrawalId)
+    look,
+    show() {
+      isShown = true
+      page.show()
+      look()
+    },
+    hide() {
+      isShown = false
+      page.hide()
     },
     presses: () =>
       record() ? [() => openPage(APPLY), () => openPage(RECORDS), pressBack] : [result.reload, pressBack],
