@@ -97,9 +97,6 @@ export function failureFacts(failure: unknown): FailureFacts {
 export const apiErrorCodeOf = (failure: unknown): ApiErrorCode | undefined =>
   failure instanceof ApiClientError ? failure.code : undefined
 
-/** The server's own code for a failure, or nothing. */
-export const serverCodeOf = (error: unknown): string => failureFacts(error).serverCode ?? ''
-
 const NO_ANSWER_CODES: readonly ApiErrorCode[] = ['timeout', 'aborted', 'network_error']
 
 /** True when the server may have done what it was asked, although the request has failed. */

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import type { ApiRequestOptions, ApiResponse } from '@/api/request-types'
 import { firstCharacter } from '@/lib/avatar-fallback'
 import { isObjectRecord } from '@/lib/object-record'
@@ -92,7 +92,7 @@ export async function fetchProfileRecord(client: ProfileClient, userId: string):
   try {
     return (await client.request(`/api/v1/profiles/${encodeURIComponent(userId)}`)).data ?? {}
   } catch (error) {
-    if (error instanceof ApiClientError && error.status === 404) return {}
+    if (failureFacts(error).status === 404) return {}
     throw error
   }
 }

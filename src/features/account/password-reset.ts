@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { clearAccountClosureRecovery, getConsumerApiClient } from '@/api/consumer-auth'
 import { accountFailure, type AccountFailure, type AccountResult } from './account-result'
 import { checkCode, checkCooldown, checkNewPassword, checkPhone, phoneE164Of } from './credential-rules'
@@ -56,8 +56,7 @@ export async function resetPassword(
   }
 }
 
-const isCodeSpent = (error: unknown): boolean =>
-  error instanceof ApiClientError && error.serverCode === 'challenge_consumed'
+const isCodeSpent = (error: unknown): boolean => failureFacts(error).serverCode === 'challenge_consumed'
 
 /**
  * Only a new password spends this code. So one has taken effect, and its answer was lost: that of the try before, or of this one,
@@ -78,7 +77,7 @@ function networkFailure(): AccountFailure {
 }
 
 function isRefusal(error: unknown): boolean {
-  const status = error instanceof ApiClientError ? (error.status ?? 0) : 0
+  const status = failureFacts(error).status ?? 0
   return status >= 400 && status < 500 && status !== 408 && status !== 429
 }
 
@@ -138,7 +137,7 @@ export async function resetCurrentPassword(
     })
     return await finishReset(data)
   } catch (error) {
-    const wasAnswered = error instanceof ApiClientError && error.status !== undefined && error.status < 500
-    return wasAnswered ? accountFailure('invalid_credentials', '验证码不正确') : networkFailure()
+    const { status = 500 } = failureFacts(error)
+    return status < 500 ? accountFailure('invalid_credentials', '验证码不正确') : networkFailure()
   }
 }

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { apiErrorCodeOf, failureFacts, type FailureFacts } from '@/api/api-client-error'
 import { accountFailure, type AccountFailure, type AccountFailureKind } from './account-result'
 
 export type SignInContext = 'code' | 'password' | 'register'
@@ -45,17 +45,18 @@ function consentNotRecorded(context: SignInContext): string {
 const INVITATION_FAILURES = ['install_referrer_unavailable', 'referral_handoff_timeout']
 
 export function mapAuthFailure(error: unknown, context: SignInContext): AccountFailure {
-  if (error instanceof ApiClientError) {
-    const [kind, message] = SIGN_IN_FAILURES.get(error.serverCode ?? error.code) ?? generalFailure(error, context)
+  const facts = failureFacts(error)
+  if (apiErrorCodeOf(error)) {
+    const [kind, message] = SIGN_IN_FAILURES.get(facts.serverCode ?? facts.code ?? '') ?? generalFailure(facts, context)
     return accountFailure(kind, typeof message === 'string' ? message : message(context))
   }
-  const isInvitation = error instanceof Error && INVITATION_FAILURES.includes(error.message)
+  const isInvitation = INVITATION_FAILURES.includes(facts.message ?? '')
   const message = isInvitation ? '暂时无法确认邀请，请重试或重新打开好友的邀请链接' : unfinished(context)
   return accountFailure('form_failure', message)
 }
 
 function generalFailure(
-  { code, status = 0 }: ApiClientError,
+  { code, status = 0 }: FailureFacts,
   context: SignInContext,
 ): [kind: AccountFailureKind, message: string] {
   if (code === 'network_error') return ['network', '网络异常，请检查网络连接后重试']
@@ -76,8 +77,7 @@ function unfinished(context: SignInContext): string {
 const TOO_MANY_CODES = ['cooldown_active', 'ip_limit_exceeded', 'device_limit_exceeded', 'global_limit_exceeded']
 
 export function mapSmsChallengeFailure(error: unknown): AccountFailure {
-  const failure: Partial<ApiClientError> = error instanceof ApiClientError ? error : {}
-  const { serverCode = '', status, code, responseHeaders } = failure
+  const { serverCode = '', status, code, responseHeaders } = failureFacts(error)
   if (serverCode === 'consumer_service_lane_mismatch') return accountFailure('form_failure', WRONG_LANE)
   if (serverCode === 'daily_limit_exceeded') {
     return accountFailure('daily_limit', '24 小时内验证码获取次数已达上限，请稍后再试。')

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { apiErrorCodeOf } from '@/api/api-client-error'
 import { consumerLaneClients, type SignInHandle } from '@/api/consumer-auth'
 import { decode, decodeOrNull } from '@/lib/decode'
 import { readDeviceIdentity } from '@/platform/device-identity'
@@ -81,8 +81,8 @@ async function requestChallenge(handle: SignInHandle, phone: string, purpose: Sm
   try {
     return (await send()).data
   } catch (error) {
-    const wasLost = error instanceof ApiClientError && (error.code === 'network_error' || error.code === 'timeout')
-    if (!wasLost) throw error
+    const code = apiErrorCodeOf(error)
+    if (code !== 'network_error' && code !== 'timeout') throw error
     // The service knows the request by its id and sends no second message.
     return (await send()).data
   }

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isStrictInstant } from '@/lib/date-time'
 import { decode, filled } from '@/lib/decode'
@@ -65,7 +65,7 @@ export async function revokeDeviceSession(sessionId: string): Promise<AccountRes
     return { ok: true, data: undefined }
   } catch (error) {
     // It is gone: the answer to an earlier try was lost, or another phone has signed it out.
-    if (error instanceof ApiClientError && error.status === 404) return { ok: true, data: undefined }
+    if (failureFacts(error).status === 404) return { ok: true, data: undefined }
     return accountFailure('network', '网络异常，请稍后重试')
   }
 }

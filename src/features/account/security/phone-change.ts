@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull } from '@/lib/decode'
 import { accountFailure, type AccountResult } from '../account-result'
@@ -19,7 +19,7 @@ const networkFailure = (message = '网络异常，请稍后重试') => accountFa
 const wrongCode = () => accountFailure('invalid_credentials', '验证码不正确')
 /** The service has looked at what was typed, and said no. */
 const isRefusal = (error: unknown): boolean => {
-  const status = error instanceof ApiClientError ? (error.status ?? 0) : 0
+  const status = failureFacts(error).status ?? 0
   return status >= 400 && status < 500 && ![401, 408, 429].includes(status)
 }
 
@@ -100,7 +100,7 @@ export async function changePhoneNumber(
       ? { ok: true, data: { maskedPhone: receipt.newPhoneMasked, userId: receipt.userId } }
       : networkFailure('手机号已更换，但未获得可核验回执')
   } catch (error) {
-    const serverCode = error instanceof ApiClientError ? (error.serverCode ?? '') : ''
+    const serverCode = failureFacts(error).serverCode ?? ''
     if (serverCode === 'phone_taken') return accountFailure('phone_taken', '新手机号已被占用')
     if (PROOF_CODES.includes(serverCode)) {
       return accountFailure('missing_token', '当前手机号验证已失效，请重新验证')

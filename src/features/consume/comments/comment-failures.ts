@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 
 export interface CommentError {
   kind: 'invalid' | 'forbidden' | 'unavailable' | 'thread_unavailable' | 'eligibility' | 'unknown' | 'network'
@@ -39,8 +39,9 @@ const POSTING: Meanings = [
 const explainWith =
   (meanings: Meanings) =>
   (error: unknown): CommentFailure => {
-    const code = error instanceof ApiClientError ? (error.serverCode ?? error.code) : undefined
-    const meaning = code === undefined ? undefined : meanings.find(([pattern]) => pattern.test(code))
+    const { serverCode, code } = failureFacts(error)
+    const known = serverCode ?? code
+    const meaning = known === undefined ? undefined : meanings.find(([pattern]) => pattern.test(known))
     if (!meaning) return commentFailure('network', '网络异常，请稍后重试', true)
     const [, ...outcome] = meaning
     return commentFailure(...outcome)

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { apiErrorCodeOf, failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { commentFailure } from './comment-failures'
@@ -88,7 +88,8 @@ export function createCommentSender(): (comment: NewComment) => Promise<PostComm
 
 const NOT_HEARD = commentFailure('unknown', '还不知道评论有没有发出，请重试', true)
 
-const hasAnswered = (error: unknown): boolean => !(error instanceof ApiClientError) || error.status !== undefined
+const hasAnswered = (error: unknown): boolean =>
+  apiErrorCodeOf(error) === undefined || failureFacts(error).status !== undefined
 
 const isSame = (one: Attempt, other: Attempt): boolean =>
   one.session === other.session &&

@@ -1,4 +1,4 @@
-import { isObjectRecord } from '@/lib/object-record'
+import { failureFacts } from '@/api/api-client-error'
 
 export interface ContentFailure {
   ok: false
@@ -20,7 +20,7 @@ const DELISTED = 'release_delisted'
 
 /** Tells what the client or a decoder threw; the call's own words stand in for what is missing. */
 export function contentFailureOf(error: unknown, kind: string, message: string): ContentFailure {
-  const { code, status, serverCode } = isObjectRecord(error) ? error : {}
+  const { code, status, serverCode } = failureFacts(error)
   return {
     ok: false,
     kind: serverCode === DELISTED ? DELISTED : typeof code === 'string' ? code : kind,

@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import type { ApiRequestOptions, ApiResponse } from '@/api/request-types'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import { isObjectRecord } from '@/lib/object-record'
@@ -65,7 +66,7 @@ function titleOf({ title, metadata }: Record<string, unknown>): string {
 }
 
 function failureOf(source: ReaderSource, error: unknown): ReaderChaptersResult {
-  const { status, code, serverCode } = isObjectRecord(error) ? error : {}
+  const { status, code, serverCode } = failureFacts(error)
   const named = serverCode ?? code
   const reason = typeof named === 'string' ? named.toLowerCase() : ''
   const isOriginalStory = source.kind === 'manuscript' && source.promoId !== undefined

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import type { RequestClient } from '@/api/request-client'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { filled, lenientOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
@@ -146,7 +146,7 @@ export async function listProductionSourceStories(
     if (nextCursor && nextCursor === cursor) throw new Error('故事分页重复')
     return isCurrent() ? { ok: true, data: items, ...(nextCursor && { resumeCursor: nextCursor }) } : STALE
   } catch (error) {
-    const status = error instanceof ApiClientError ? error.status : undefined
+    const status = failureFacts(error).status
     return { ok: false, kind: 'blocked_by_env', message: '作品列表暂不可用', ...(status && { status }) }
   }
 }

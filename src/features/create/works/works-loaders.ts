@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import type { RequestClient } from '@/api/request-client'
 import { hashAccountKey } from '@/lib/account-key'
 import { whileSame } from '@/lib/while-same'
@@ -45,7 +45,7 @@ const undecodable = (message: string): WorksResult<never> => ({
 })
 
 export function worksFailure(error: unknown, message: string): WorksResult<never> {
-  const { serverCode, code = '', status } = error instanceof ApiClientError ? error : {}
+  const { serverCode, code = '', status } = failureFacts(error)
   if ((serverCode || code).toLowerCase().includes('conflict')) {
     return { ok: false, kind: 'conflict', message: '作品已在其他位置更新，请刷新后重试' }
   }

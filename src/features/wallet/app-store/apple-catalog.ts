@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { nonEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
@@ -37,7 +37,7 @@ export interface ApplePackage extends PointPackage {
 const NOT_OPEN = '当前服务尚未开放 Apple 积分购买，请稍后重试。'
 
 function describeFailure(error: unknown): string {
-  const status = error instanceof ApiClientError ? (error.status ?? 0) : 0
+  const status = failureFacts(error).status ?? 0
   if (status === 401 || status === 403) return '登录状态已失效或账号不属于当前服务，请重新登录后购买。'
   if (status === 404 || status === 503) return NOT_OPEN
   if (status >= 500) return '积分服务暂时不可用，请稍后重试。'

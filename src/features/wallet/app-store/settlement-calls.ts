@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { AppStoreTransaction } from '@/platform/shell'
 import { notifyPointsArrived } from '../points-arrived'
@@ -52,7 +52,7 @@ export async function createPurchaseToken(productId: string): Promise<string> {
   const reply = await getConsumerApiClient()
     .request('/api/v1/apple-iap/attempts', { method: 'POST', body: JSON.stringify({ productId }) })
     .catch((error: unknown) => {
-      if (error instanceof ApiClientError && error.status === 409) {
+      if (failureFacts(error).status === 409) {
         throw new AppleOfferChangedError('App Store 商品可售状态已更新，请重新选择。')
       }
       throw new ApplePurchaseStoppedError('failed')
@@ -68,7 +68,7 @@ export async function fetchPurchase(token: string): Promise<AppleSettlement | nu
     const { data } = await getConsumerApiClient().request(`/api/v1/apple-iap/attempts/${encodeURIComponent(token)}`)
     return readSettlement(data)
   } catch (error) {
-    if (error instanceof ApiClientError && error.status === 404) return undefined
+    if (failureFacts(error).status === 404) return undefined
     throw new ApplePurchaseUnsettledError('query')
   }
 }
@@ -84,8 +84,7 @@ export async function verifyTransaction(buyer: AppleBuyer, transactionId: string
     const { data } = await getConsumerApiClient().request('/api/v1/apple-iap/transactions/verify', request)
     return readSettlement({ ...(data as object), transactionId }, transactionId)
   } catch (error) {
-    const isAnswer = error instanceof ApiClientError && error.status !== undefined && ANSWERS.has(error.status)
-    if (isAnswer) return null
+    if (ANSWERS.has(failureFacts(error).status ?? 0)) return null
     throw new ApplePurchaseUnsettledError('delivery')
   } finally {
     buyer.assert()

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
@@ -53,7 +53,7 @@ export async function fetchOrders(kind: OrderKind, cursor: string | null = null)
     return page ? { ok: true, data: page } : failed('request-failed')
   } catch (error) {
     if (isOrderAccessLost(error)) return failed('unavailable')
-    const isRefused = cursor !== null && error instanceof ApiClientError && error.status === 422
+    const isRefused = cursor !== null && failureFacts(error).status === 422
     return failed(isRefused ? 'invalid-cursor' : 'request-failed')
   }
 }

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 
 /** What became of paying for an order. "unknown-outcome" may have been paid. */
@@ -28,8 +28,7 @@ export const unclearPayment = (
 ): OrderPaymentFailure => ({ ok: false, kind: 'unknown-outcome', orderId, message, recoveryAction: 'check-order' })
 
 /** The order is gone for this person; asking again won't help. */
-export const isOrderAccessLost = (error: unknown): boolean =>
-  error instanceof ApiClientError && [401, 403, 404].includes(error.status ?? 0)
+export const isOrderAccessLost = (error: unknown): boolean => [401, 403, 404].includes(failureFacts(error).status ?? 0)
 
 const ENDED = ['paid', 'failed', 'cancelled']
 export const hasOrderEnded = ({ state }: Readonly<Record<string, unknown>>): boolean => ENDED.includes(String(state))

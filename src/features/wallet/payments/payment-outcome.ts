@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { decodePointOrder, type PointOrder } from './point-order'
 import { describePointOrder } from './point-order-status'
 
@@ -55,12 +55,9 @@ const WALLET_REFUSALS = new Map<string, PaymentFailure>([
   ],
 ])
 
-const factsOf = (error: unknown): { serverCode: string; status?: number } =>
-  error instanceof ApiClientError ? { serverCode: error.serverCode ?? '', status: error.status } : { serverCode: '' }
-
 /** Why an order could not be taken to a wallet. */
 export function mapCheckoutError(error: unknown, unavailable: string): PaymentFailure {
-  const { serverCode, status } = factsOf(error)
+  const { serverCode = '', status } = failureFacts(error)
   const refusal = REFUSALS.get(serverCode) ?? WALLET_REFUSALS.get(serverCode)
   if (refusal) return refusal
   return status === 503 || serverCode === 'payment_provider_unavailable'
@@ -69,7 +66,7 @@ export function mapCheckoutError(error: unknown, unavailable: string): PaymentFa
 }
 
 export function mapSandboxCheckoutError(error: unknown): PaymentFailure {
-  const { serverCode, status } = factsOf(error)
+  const { serverCode = '', status } = failureFacts(error)
   const refusal = REFUSALS.get(serverCode)
   if (refusal) return refusal
   return status === 503 || serverCode === 'sandbox_unavailable'

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
@@ -233,7 +233,7 @@ export async function fetchPointOrder(
     const order = decodePointOrder(data)
     return order.ok && order.data.orderId === id ? order : { ok: false, unavailable: false }
   } catch (error) {
-    const status = error instanceof ApiClientError ? error.status : undefined
+    const status = failureFacts(error).status
     return { ok: false, unavailable: [401, 403, 404].includes(status ?? 0), isGone: status === 404 }
   }
 }

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { checkoutOrder, reconcileOrder, type OrderCheckout, type PayableKind } from '../payments/order-checkout'
 import {
   isOrderAccessLost,
@@ -22,12 +22,12 @@ const PRICE_CHANGED = '价格已更新，请刷新页面核对后再支付。'
 
 function explain(error: unknown, orderId: string): OrderPaymentFailure {
   if (isOrderAccessLost(error)) return notPaid('access-lost', orderId, '这笔承制订单已不可访问。')
-  const code = error instanceof ApiClientError ? error.serverCode : undefined
+  const code = failureFacts(error).serverCode
   return code === 'payment_amount_mismatch' ? notPaid('price-changed', orderId, PRICE_CHANGED) : unclearPayment(orderId)
 }
 
 function explainCheckout(error: unknown, orderId: string): OrderPaymentFailure {
-  const code = error instanceof ApiClientError && !isOrderAccessLost(error) ? error.serverCode : undefined
+  const code = isOrderAccessLost(error) ? undefined : failureFacts(error).serverCode
   if (code === 'support_quote_changed') {
     return notPaid('quote-expired', orderId, '赞助抵扣已变更，请取消原单后重新报价。')
   }

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import type { FactRow } from '../payments/order-details'
@@ -32,7 +32,7 @@ const REFUSALS: ReadonlyMap<string | undefined, CreateProductionOrderResult> = n
 ])
 
 function explain(error: unknown): CreateProductionOrderResult {
-  const { serverCode, details } = error instanceof ApiClientError ? error : {}
+  const { serverCode = '', details } = failureFacts(error)
   if (serverCode === 'source_version_not_found' || serverCode === 'source_version_not_published') return GONE
   if (isOrderAccessLost(error)) return failed('access-lost', '这部故事的承制报价已不可访问。')
   if (serverCode === 'production_payment_pending') {
@@ -87,7 +87,8 @@ export async function findProductionOrderByIdempotencyKey(key: string): Promise<
     if (typeof orderId !== 'string' || !orderId.trim()) throw new Error('invalid_production_order_lookup')
     return orderId
   } catch (error) {
-    const isNone = error instanceof ApiClientError && error.status === 404 && error.serverCode === 'order_not_found'
+    const { status, serverCode } = failureFacts(error)
+    const isNone = status === 404 && serverCode === 'order_not_found'
     if (isNone) return null
     throw error
   }

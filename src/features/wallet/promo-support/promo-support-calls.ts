@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { serverCodeOf } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode } from '@/lib/decode'
 import { createUuid } from '@/platform/random'
@@ -81,7 +81,8 @@ export async function reconcileSponsorshipOrder(orderId: string, resume = false)
   return order
 }
 
-export const hasServerCode = (error: unknown, codes: ReadonlySet<string>): boolean => codes.has(serverCodeOf(error))
+export const hasServerCode = (error: unknown, codes: ReadonlySet<string>): boolean =>
+  codes.has(failureFacts(error).serverCode ?? '')
 
 const UNSUPPORTED_TEXTS = new Map([
   ['promo_story_unbound', '该宣发视频暂无关联故事'],
@@ -91,7 +92,7 @@ const UNSUPPORTED_TEXTS = new Map([
 export const UNSUPPORTED_CODES: ReadonlySet<string> = new Set(UNSUPPORTED_TEXTS.keys())
 
 export const promoSupportErrorText = (error: unknown, fallback: string): string =>
-  UNSUPPORTED_TEXTS.get(serverCodeOf(error)) ?? fallback
+  UNSUPPORTED_TEXTS.get(failureFacts(error).serverCode ?? '') ?? fallback
 
 /** There is no new order, and none can come of the same wish. */
 export const sponsorshipErrorCodes: ReadonlySet<string> = new Set([

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import { checkoutOrder, reconcileOrder, type OrderCheckout, type PayableKind } from '../payments/order-checkout'
 import {
@@ -33,7 +33,7 @@ export function toPromotionPaymentOutcome(answer: unknown, orderId: string): Ord
 }
 
 function explain(error: unknown, orderId: string): OrderPaymentFailure {
-  return error instanceof ApiClientError && error.serverCode === 'payment_amount_mismatch'
+  return failureFacts(error).serverCode === 'payment_amount_mismatch'
     ? notPaid('price-changed', orderId, '价格已更新，请刷新页面核对后再支付。')
     : unclearPayment(orderId)
 }

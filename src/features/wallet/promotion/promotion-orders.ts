@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { isOutcomeUnknown, serverCodeOf } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode, filledText, readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
@@ -111,8 +111,10 @@ export async function readPromotionStanding(orderId: string): Promise<PromotionS
     const standing = order.state === 'paid' ? 'paid' : isPromotionOver(order.state) ? 'over' : 'open'
     return { standing, ...(typeof priceCnyMinor === 'number' && { amountMinor: priceCnyMinor }) }
   } catch (error) {
-    const isGone = isObjectRecord(error) && error.status === 404
+    const isGone = failureFacts(error).status === 404
     // At its old price nobody can pay it any more.
-    return { standing: isGone || serverCodeOf(error) === 'payment_amount_mismatch' ? 'over' : 'unknown' }
+    return {
+      standing: isGone || (failureFacts(error).serverCode ?? '') === 'payment_amount_mismatch' ? 'over' : 'unknown',
+    }
   }
 }

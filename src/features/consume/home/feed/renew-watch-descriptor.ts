@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { FeedContentItem } from '../../content/feed-item'
 import { decodeHomePreviewDescriptor, type PlaybackDescriptor } from '../../content/playback-descriptor'
@@ -31,7 +31,7 @@ async function fetchWatchPreview(releaseId: string): Promise<PlaybackDescriptor 
     const reply = await getConsumerApiClient().request(path, { method: 'GET', timeoutMs: TIMEOUT_MS })
     return decodeHomePreviewDescriptor(reply.data)
   } catch (error) {
-    if (error instanceof ApiClientError && error.serverCode === 'watch_preview_access_denied') return 'access-denied'
+    if (failureFacts(error).serverCode === 'watch_preview_access_denied') return 'access-denied'
     throw error
   }
 }

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { fetchModelQuote, reservedPointsOf, toastReservedPoints } from '../../billing/model-quote'
@@ -81,8 +81,8 @@ const LOOP_REFUSALS: Readonly<Record<string, { status: LoopRefusal; fallback?: s
 
 /** Some failures are answers: the loop has moved on. All others are thrown again. */
 function refusalOf(error: unknown): LoopCommandOutcome {
-  const code = error instanceof ApiClientError ? (error.serverCode ?? '') : ''
-  const refusal = Object.hasOwn(LOOP_REFUSALS, code) ? LOOP_REFUSALS[code] : undefined
-  if (!(error instanceof ApiClientError) || !refusal) throw error
-  return { status: refusal.status, message: error.message || (refusal.fallback ?? '') }
+  const { serverCode = '', message } = failureFacts(error)
+  const refusal = Object.hasOwn(LOOP_REFUSALS, serverCode) ? LOOP_REFUSALS[serverCode] : undefined
+  if (!refusal) throw error
+  return { status: refusal.status, message: message ?? refusal.fallback ?? '' }
 }

@@ -1,5 +1,5 @@
 import { onScopeDispose, shallowRef, watch } from 'vue'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { createUuid } from '@/platform/random'
 import { creationPath, postCreation, requestCreation } from '../api/creation-request'
 import { createInterviewRuns } from './interview-runs'
@@ -16,7 +16,7 @@ const PATIENCE_MS = 120_000
 const POLL_MS = 2000
 const SLOW_POLL_MS = 10_000
 
-const statusOf = (error: unknown): number => (error instanceof ApiClientError ? (error.status ?? 0) : 0)
+const statusOf = (error: unknown): number => failureFacts(error).status ?? 0
 /** Whoever refuses for good will do so again. */
 export const isRefusal = (error: unknown): boolean => {
   const status = statusOf(error)

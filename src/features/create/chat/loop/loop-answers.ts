@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import type { CreationChatApi, LoopCommandOutcome } from '../api/creation-chat-api'
 import type { WriteLease } from '../conversation/conversation-types'
@@ -108,7 +108,7 @@ export async function readLoop(fetch: () => Promise<unknown>): Promise<LoopRead>
 }
 
 function reasonOf(error: unknown): string {
-  const { serverCode, code } = error instanceof ApiClientError ? error : {}
+  const { serverCode, code } = failureFacts(error)
   const message = error instanceof Error ? error.message : String(error)
   return serverCode || code || message || 'read_failed'
 }

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { decodeOrNull, filled, lenient, textIfGiven } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { settleWithin } from '@/lib/settle-within'
@@ -124,7 +124,7 @@ export async function fetchNativeHandoff(
 }
 
 function handoffFailure(error: unknown): HandoffRead {
-  const { serverCode, status = 0 } = error instanceof ApiClientError ? error : {}
+  const { serverCode, status = 0 } = failureFacts(error)
   if (serverCode === 'creation_native_writing_offer_not_found') {
     return { ok: false, missing: true, message: 'native_handoff_not_found' }
   }

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { isNativeDirectionProject } from '../../project/asset-reading'
 import type { CreationProject } from '../../project/creation-project'
 import type { WritingProposalRef } from '../history/proposal-ref'
@@ -94,7 +94,7 @@ function isEligible(project: CreationProject, context: ContractContext): boolean
 }
 
 function describeFailure(error: unknown): ContractOutcome {
-  const serverCode = error instanceof ApiClientError ? error.serverCode : undefined
+  const serverCode = failureFacts(error).serverCode
   const message = error instanceof Error ? error.message : ''
   return {
     status: contractRequestFailureKind(error),
@@ -111,7 +111,7 @@ const KINDS = [
 ] as const
 
 export function contractRequestFailureKind(error: unknown): (typeof KINDS)[number][0] | 'unknown' {
-  const { serverCode = '', status = 0 } = error instanceof ApiClientError ? error : {}
+  const { serverCode = '', status = 0 } = failureFacts(error)
   const known = KINDS.find(([, signs]) => signs.some((sign) => serverCode.includes(sign)))?.[0]
   return known ?? (status === 409 ? 'conflict' : 'unknown')
 }

@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { isObjectRecord } from '@/lib/object-record'
 import type { Failure } from '@/lib/result'
@@ -27,7 +28,7 @@ export const capabilityDecisionKind = (serverCode: string | undefined): ClosedKi
   serverCode !== undefined && Object.hasOwn(DECISIONS, serverCode) ? DECISIONS[serverCode] : undefined
 
 export function interviewErrorCode(error: unknown): string | undefined {
-  const { serverCode, code } = isObjectRecord(error) ? error : {}
+  const { serverCode, code } = failureFacts(error)
   return [serverCode, code].find((value): value is string => typeof value === 'string' && value !== '')
 }
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { apiErrorCodeOf, failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { decode, textIfGiven } from '@/lib/decode'
@@ -157,8 +157,9 @@ function retryHeaders(idempotencyKey: string, request: RetryableCoverRequest): R
 
 /** A price that has run out, or details that have changed since, are refused each time: such a request is past repeating. */
 function refusalOf(error: unknown): CoverRecoveryResult | null {
-  if (!(error instanceof ApiClientError)) return null
-  const { message, outcomeUnknown } = mapCoverGenerationFailure({ code: error.serverCode, status: error.status })
+  if (!apiErrorCodeOf(error)) return null
+  const { serverCode, status } = failureFacts(error)
+  const { message, outcomeUnknown } = mapCoverGenerationFailure({ code: serverCode, status })
   return outcomeUnknown ? null : { ...result('not_found', message), refused: true }
 }
 

@@ -1,4 +1,4 @@
-import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 
 export interface DramaFailure {
   ok: false
@@ -41,7 +41,7 @@ const OF_A_PUBLICATION: Refusals = [
 ]
 
 function findRefusal(error: unknown, refusals: Refusals): DramaFailure | undefined {
-  const { serverCode, code = '' } = error instanceof ApiClientError ? error : {}
+  const { serverCode, code = '' } = failureFacts(error)
   const text = (serverCode || code).toLowerCase()
   const row = refusals.find(([words]) => words.some((word) => text.includes(word)))
   return row && { ok: false, kind: row[1], message: row[2] }

@@ -1,4 +1,4 @@
-import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { chineseTextOr } from '@/lib/chinese-text'
 import type { ReleaseSummary, WorkPublication } from '../../works/drama-publication'
@@ -35,7 +35,7 @@ export async function fetchOwnedDrama(assetId: string): Promise<DramaResult<Dram
     if (!drama.ok) return refuse(chineseTextOr(drama.message, UNREADABLE))
     return drama.data.assetId === assetId ? drama : refuse('视频资料标识不匹配，请重新进入')
   } catch (error) {
-    const status = error instanceof ApiClientError ? error.status : undefined
+    const status = failureFacts(error).status
     return { ...mapDramaFailure(error, UNREADABLE), ...(status !== undefined && { status }) }
   }
 }
@@ -129,7 +129,7 @@ async function changeRelease(
 }
 
 function releaseFailureOf(error: unknown): DramaFailure {
-  if (error instanceof ApiClientError && error.status === 409) {
+  if (failureFacts(error).status === 409) {
     return { ok: false, kind: 'conflict', message: '视频状态已变化，请刷新详情后重试' }
   }
   const message = '操作暂未确认，请刷新视频详情后核对'

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull, lenient } from '@/lib/decode'
 import { chineseTextOr } from '@/lib/chinese-text'
@@ -66,7 +66,8 @@ async function submit(novelId: string): Promise<PublishOutcome> {
 }
 
 async function refusalOf(error: unknown, novelId: string): Promise<PublishOutcome> {
-  const code = error instanceof ApiClientError ? (error.serverCode ?? error.code).toLowerCase() : ''
+  const facts = failureFacts(error)
+  const code = (facts.serverCode ?? facts.code ?? '').toLowerCase()
   if (code.includes('novel_body_required')) return failed(BODY_MISSING)
   if (code.includes('novel_profile_incomplete')) return failed(TITLE_UNFIT)
   if (code.includes('already_published')) {

@@ -1,4 +1,4 @@
-import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import { readUntil } from '@/lib/read-until'
@@ -64,5 +64,7 @@ async function send({ novelId, revision: expectedRevision, details, intro }: Det
   }
 }
 
-const isConflict = (error: unknown): boolean =>
-  error instanceof ApiClientError && (error.status === 409 || /conflict/i.test(error.serverCode ?? error.code))
+function isConflict(error: unknown): boolean {
+  const { status, serverCode, code = '' } = failureFacts(error)
+  return status === 409 || /conflict/i.test(serverCode ?? code)
+}

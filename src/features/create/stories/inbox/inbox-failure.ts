@@ -1,6 +1,5 @@
-import { isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { isObjectRecord } from '@/lib/object-record'
 import type { Failure } from '@/lib/result'
 import { decodePointsShortfall, type PointsShortfall } from '../../billing/points-shortfall'
 
@@ -27,7 +26,7 @@ const KNOWN_REFUSALS: Readonly<Record<string, Pick<StoryInboxFailure, 'kind' | '
 
 /** Words that aren't Chinese are for engineers: the user reads the fallback instead. */
 export function storyInboxFailure(error: unknown, fallback: string): StoryInboxFailure {
-  const { serverCode, code: ownCode, status, message } = isObjectRecord(error) ? error : {}
+  const { serverCode, code: ownCode, status, message } = failureFacts(error)
   const code = [serverCode, ownCode].find((value) => typeof value === 'string') ?? ''
   const known = Object.hasOwn(KNOWN_REFUSALS, code) ? KNOWN_REFUSALS[code] : undefined
   if (!known) {

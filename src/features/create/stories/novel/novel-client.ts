@@ -1,5 +1,5 @@
 import type * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull } from '@/lib/decode'
 import { decodeNovelDraft, type NovelDraft } from './novel-draft'
@@ -65,7 +65,7 @@ export async function fetchNovelDraft(novelId: string): Promise<NovelResult<Nove
   try {
     return decodeNovelDraft(await fetchData(novelPath(assetId, '')), assetId)
   } catch (error) {
-    const status = error instanceof ApiClientError ? error.status : undefined
+    const status = failureFacts(error).status
     return { ...requestFailure(error, 'draft_failed'), ...(status !== undefined && { status }) }
   }
 }

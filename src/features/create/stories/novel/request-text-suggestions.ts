@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull, readableEntries, textOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
@@ -91,7 +91,7 @@ function decodeSuggestions(data: unknown): TextSuggestions | TextSuggestionsFail
 const failed = (message: string): TextSuggestionsFailure => ({ ok: false, message, blocked: false })
 
 function failureOf(error: unknown, isBoundToSource: boolean): TextSuggestionsFailure {
-  const { serverCode, status } = error instanceof ApiClientError ? error : {}
+  const { serverCode, status } = failureFacts(error)
   if (isBoundToSource && serverCode === 'source_version_conflict') {
     return { ...failed('故事资料已更新，请重新读取后推荐'), sourceConflict: true }
   }

@@ -1,4 +1,4 @@
-import { ApiClientError, serverCodeOf } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
 
 const UNAVAILABLE = '创作服务暂时不可用，稍后可重读状态。'
@@ -7,7 +7,7 @@ export const readFailureText = (error: unknown): string => creationErrorText(err
 
 /** What people are told of a creation command that has failed. */
 export function creationErrorText(error: unknown, otherwise = '刚才的创作操作没有完成，已保留当前内容。'): string {
-  const code = serverCodeOf(error)
+  const code = failureFacts(error).serverCode ?? ''
   const message = chineseTextOr(error instanceof Error && error.message, '')
   if (code === 'creation_not_ready') return message || '当前阶段尚未准备好，请核对评估结果后继续。'
   if (code === 'creation_prerequisite') return '请先确认上一阶段，再继续生成。'
@@ -20,10 +20,9 @@ const isOutdated = (code: string): boolean => code === 'creation_assets_conflict
 
 /** Somebody says yes to what has changed meanwhile. */
 export const isConflict = (error: unknown): boolean =>
-  (error instanceof ApiClientError && error.status === 409) || isOutdated(serverCodeOf(error))
+  failureFacts(error).status === 409 || isOutdated(failureFacts(error).serverCode ?? '')
 
 const REFUSALS = [400, 403, 404, 409, 422]
 
 /** The server has answered no, so the same request needn't be sent again. Anything else leaves the outcome open. */
-export const isDefinitiveRejection = (error: unknown): boolean =>
-  error instanceof ApiClientError && REFUSALS.includes(error.status ?? 0)
+export const isDefinitiveRejection = (error: unknown): boolean => REFUSALS.includes(failureFacts(error).status ?? 0)

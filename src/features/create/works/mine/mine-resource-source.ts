@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import type { RequestClient } from '@/api/request-client'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { fetchConsumerIdentity } from '@/features/account/consumer-profile'
@@ -69,7 +69,7 @@ export function createMineResourceSource(accountId: string): Pick<MineResourceSo
       const path = `/api/v1/novels/${encodeURIComponent(id)}/confirmation`
       const status = await readStatus(path, signal).catch((error: unknown): Record<string, unknown> => {
         // Of a story that was taken offline the server tells nothing else.
-        const isOffline = error instanceof ApiClientError && error.serverCode === 'release_delisted'
+        const isOffline = failureFacts(error).serverCode === 'release_delisted'
         if (isOffline) return { reviewState: story.reviewState }
         throw error
       })

@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { listEndOf, type ListEndState } from '@/components/list/list-end'
 import { createPagedList } from '@/components/list/paged-list'
 import { showScopedToast } from '@/components/toast/scoped-toast'
@@ -14,7 +14,7 @@ interface Refusal {
 
 function refusalOf(error: unknown, cursor: string | null): Refusal {
   if (isOrderAccessLost(error)) return { ok: false, why: 'gone' }
-  const isOutdated = cursor !== null && error instanceof ApiClientError && error.status === 422
+  const isOutdated = cursor !== null && failureFacts(error).status === 422
   return { ok: false, why: isOutdated ? 'outdated' : 'failed' }
 }
 

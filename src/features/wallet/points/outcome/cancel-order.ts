@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
@@ -30,7 +30,7 @@ export function cancelNoteOf(orderId: string) {
 export type CancelAnswer = { kind: 'received'; order: PointOrder } | { kind: 'rejected' | 'unknown' }
 
 const isRefusal = (error: unknown): boolean => {
-  const status = (error instanceof ApiClientError && error.status) || 0
+  const status = failureFacts(error).status ?? 0
   return status >= 400 && status < 500 && status !== 408
 }
 

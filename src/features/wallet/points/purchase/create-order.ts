@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import { decodePointOrder, type PointOrder } from '../../payments/point-order'
@@ -40,7 +40,7 @@ export async function createPointOrder(request: CreateOrderRequest): Promise<Cre
 }
 
 function explainRefusal(error: unknown, isReplacement: boolean): CreatedOrder {
-  const { serverCode, status = 500 } = error instanceof ApiClientError ? error : {}
+  const { serverCode, status = 500 } = failureFacts(error)
   if (isReplacement && serverCode === 'payment_retry_unavailable') {
     return { ok: false, kind: 'observe-original', message: '原订单状态已变化，请查看订单。' }
   }

@@ -1,4 +1,4 @@
-import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { whileSame } from '@/lib/while-same'
 import { fetchProductionQuote, type ProductionQuote } from '../production-quote'
 import type { ProductionSubmission } from '../production-submissions'
@@ -84,7 +84,7 @@ export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) 
   }
 
   async function explain(error: unknown, wanted: StoryVersion, isRefresh: boolean): Promise<void> {
-    const { status = 0, serverCode = '' } = error instanceof ApiClientError ? error : {}
+    const { status = 0, serverCode = '' } = failureFacts(error)
     if (status === 401 || status === 403 || FORBIDDEN_CODES.includes(serverCode)) return core.startOver(CLOSED)
     const isGone = status === 404 || GONE_CODES.includes(serverCode)
     // What was written down may be what can't be read.

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { apiBaseUrl } from '@/api/service-runtime'
 import { whileSame } from '@/lib/while-same'
 import { findProductionOrderByIdempotencyKey, readProductionOrderStatus } from '../production-orders'
@@ -15,8 +15,7 @@ const UNCLEAR = '上次提交的承制订单尚未查清，请重试查询。'
 const GONE = '暂时无法访问这笔承制订单，请重试。'
 const ONLY_TO_SEE = '支付环境暂不可用，可以查看原订单。'
 
-const isRefused = (error: unknown): boolean =>
-  error instanceof ApiClientError && (error.status === 401 || error.status === 403)
+const isRefused = (error: unknown): boolean => [401, 403].includes(failureFacts(error).status ?? 0)
 
 export type OrderRecovery = ReturnType<typeof createOrderRecovery>
 

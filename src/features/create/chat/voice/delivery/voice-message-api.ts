@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiRequestOptions, RequestClient } from '@/api/request-client'
 import { decodeOrNull } from '@/lib/decode'
@@ -144,8 +144,10 @@ function receiptOf(data: unknown): VoiceDeliveryResult {
 }
 
 /** Other 404s speak of the chat or the message. */
-const isUnknownPath = (error: unknown): boolean =>
-  error instanceof ApiClientError && error.status === 404 && (error.serverCode ?? 'not_found') === 'not_found'
+function isUnknownPath(error: unknown): boolean {
+  const { status, serverCode = 'not_found' } = failureFacts(error)
+  return status === 404 && serverCode === 'not_found'
+}
 
 function fail(code: string): never {
   throw new Error(code)

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { settleWithin } from '@/lib/settle-within'
 import { VOICE_INTERRUPTED } from '../delivery/guarded-voice-client'
 import { asRecord } from '../outbox/voice-readers'
@@ -86,7 +86,7 @@ function tryOnce<T>(operate: Attempt<T>, attempt: number, limitMs: number, now: 
 }
 
 function retryAfterMs(error: unknown): number {
-  const seconds = error instanceof ApiClientError ? Number(error.responseHeaders?.get('Retry-After')) : 0
+  const seconds = Number(failureFacts(error).responseHeaders?.get('Retry-After'))
   return seconds > 0 ? seconds * 1000 : 0
 }
 

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { VOICE_INTERRUPTED } from '../delivery/guarded-voice-client'
 import { createCheckpointedRetry, RETRY_EXHAUSTED, type RetryCheckpoint, type RetryState } from './checkpointed-retry'
 import { createRecordingParts, type RecordingPartsOptions } from './recording-parts'
@@ -207,8 +207,8 @@ function partBytesOf(session: RecordingSession | undefined): number {
 
 /** Older servers take recordings only as a whole. */
 function failToBegin(error: unknown): never {
-  const isUnknownPath = error instanceof ApiClientError && error.status === 404
-  if (!isUnknownPath || (error.serverCode ?? 'not_found') !== 'not_found') throw error
+  const { status, serverCode = 'not_found' } = failureFacts(error)
+  if (status !== 404 || serverCode !== 'not_found') throw error
   throw new Error(RECORDING_UPLOAD_UNSUPPORTED, { cause: error })
 }
 

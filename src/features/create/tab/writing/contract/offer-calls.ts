@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { isOutcomeUnknown, serverCodeOf } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { decode, filled, textOrEmpty } from '@/lib/decode'
 import { isPointsInsufficientError } from '../../../billing/points-shortfall'
 import { postCreation, THINKING_TIMEOUT_MS } from '../../../chat/api/creation-request'
@@ -33,7 +33,7 @@ export async function prepareOffer(nativeHandoffId: string): Promise<PreparedOff
     const data = decode(offerSchema, await postCreation('/novel-generations/prepare', { nativeHandoffId }))
     return data.nativeHandoffId === nativeHandoffId ? { ok: true, data } : { ok: false, isOutdated: false }
   } catch (error) {
-    return { ok: false, isOutdated: OUTDATED.includes(serverCodeOf(error)) }
+    return { ok: false, isOutdated: OUTDATED.includes(failureFacts(error).serverCode ?? '') }
   }
 }
 
@@ -65,7 +65,7 @@ export async function approveOffer(approval: Approval): Promise<ApprovalOutcome>
     const jobId = receipt.attempt ? decodeAttempt(receipt.attempt)?.jobId : receipt.taskId
     return isMeant && jobId === receipt.taskId ? { ok: true, data: receipt } : { ok: false, kind: 'unknown' }
   } catch (error) {
-    const code = serverCodeOf(error)
+    const code = failureFacts(error).serverCode ?? ''
     if (isPointsInsufficientError(error)) return { ok: false, kind: 'points' }
     if (isOutcomeUnknown(error) || code === 'creation_native_generation_unknown') return { ok: false, kind: 'unknown' }
     return { ok: false, kind: OUTDATED.includes(code) ? 'outdated' : 'refused' }

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { decode } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { requestCreation } from '../../../chat/api/creation-request'
@@ -20,7 +20,7 @@ export async function fetchGenerationBySource(sourceKind: 'story', sourceId: str
     const found = decode(generationSchema, await requestCreation(path))
     return { kind: found.status === 'failed' ? 'failed' : 'running', ...found }
   } catch (error) {
-    const isMissing = error instanceof ApiClientError && error.serverCode === 'creation_novel_generation_not_found'
+    const isMissing = failureFacts(error).serverCode === 'creation_novel_generation_not_found'
     return { kind: isMissing ? 'missing' : 'unknown' }
   }
 }

@@ -1,4 +1,4 @@
-import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { isChinese } from '@/lib/chinese-text'
 import { isObjectRecord } from '@/lib/object-record'
 import { showModal, showToast } from '@/platform/messages'
@@ -107,10 +107,9 @@ const NOT_READY_SIGNS = ['material_snapshot_stale', 'not_ready']
 
 function refusalOf(error: unknown): Refusal {
   if (isPointsInsufficientError(error)) return { kind: 'points' }
-  if (!(error instanceof ApiClientError)) return { kind: 'failed' }
-  const { serverCode = '', message, status, fieldErrors } = error
+  const { serverCode = '', message = '', status, fieldErrors = [] } = failureFacts(error)
   const code = normalizeStorySelectionCode(serverCode) ?? normalizeStorySelectionCode(message)
-  if (code) return { kind: 'selection', code, blockers: storyCardBlockers(error) }
+  if (code) return { kind: 'selection', code, blockers: storyCardBlockers({ fieldErrors }) }
   const hasSign = fieldErrors.some((field) => NOT_READY_SIGNS.some((sign) => field.message?.includes(sign)))
   const isNotReady = NOT_READY.includes(serverCode) || hasSign || (fieldErrors.length === 0 && !serverCode)
   return { kind: status === 422 && isNotReady ? 'not-ready' : 'failed' }
