@@ -21,7 +21,7 @@ const quoteSchema = v.object({
   ),
 })
 
-/** What a step of AI work may cost. Whoever starts the step sends the acknowledgement along. */
+/** What a step of AI work may cost. The call that starts the step sends the acknowledgement along. */
 export type ModelQuote = v.InferOutput<typeof quoteSchema>
 
 /** Null when there is no quote. */

@@ -21,7 +21,7 @@ export interface RecordingUploadOrder {
 
 const running = new Map<string, Promise<string>>()
 
-/** Goes on with an upload in parts that was begun earlier, and gives the media. Whoever asks twice gets one upload. */
+/** Goes on with an upload in parts that was begun earlier, and gives the media. Calls for the same recording share one upload. */
 export function resumeRecordingUpload(order: RecordingUploadOrder): Promise<string> {
   const key = `${order.owner}:${order.recordingId}`
   const upload = running.get(key) ?? uploadRecording(order).finally(() => running.delete(key))

@@ -35,7 +35,7 @@ interface Playback {
 
 type Download = (url: string, signal: AbortSignal) => Promise<VoiceDownload>
 
-/** Plays one recording at a time, from a file of its own. Whoever is stopped hears nothing more. */
+/** Plays one recording at a time, from a file of its own. A playback that its caller stops reports nothing more. */
 export function createVoicePlaybackController(download: Download = downloadVoice) {
   let current: Playback | undefined
   const player = createVoicePlayer({

@@ -31,7 +31,7 @@ export function decodeInterviews(data: unknown): InterviewRecord[] {
   return Array.isArray(items) ? v.parse(ownInterviews, items) : []
 }
 
-/** An invitation as whoever was invited reads it. */
+/** An invitation as the invited person reads it. */
 export const interviewInviteSchema = v.object({
   interviewId: filledText('interviewId'),
   title: textOrEmpty,

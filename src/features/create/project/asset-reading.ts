@@ -35,7 +35,7 @@ export const isGenerationBusy = (project: MaybeProject): boolean =>
 export const isReviewMode = (project: MaybeProject): boolean =>
   project?.reviewLedger !== undefined && project.focus.mode === 'creation'
 
-/** The making of an asset has failed. One that waits to be gone through has not, whatever became of it. */
+/** The making of an asset has failed. One with a revision to review hasn't, also if its generation has. */
 export const hasFailedAt = (project: MaybeProject, stage: AssetStage): boolean =>
   hasGenerationFailedAt(project, stage) && !project?.generation?.reviewAssetRevisionId
 

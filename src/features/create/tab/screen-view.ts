@@ -10,7 +10,7 @@ const ROLES: Readonly<Record<string, string>> = {
   'story-curator': 'AI故事资产整理师',
 }
 
-/** What the screen shows, one record for each room: whoever reads one of them is drawn again for nothing else. */
+/** What the screen shows, one record for each room: a component is drawn again only for the rooms that it reads. */
 export function useScreenView(tab: CreateTab): ChatScreenView {
   const { visit, room, speech, turns, spoken, interview, story, writing, chats, signInState } = tab
   const { capture } = tab.voice.recording

@@ -9,8 +9,8 @@ const refuse = (code: string) => (): Promise<never> => Promise.reject(scenarioEr
 const isReadOnly = refuse('scenario_read_only')
 
 /**
- * The chat of a test batch: empty, and nothing can be said or changed in it. Only the writing of its story is real. What is
- * missing here is refused by whoever chooses between this and the real one.
+ * The chat of a test batch: empty, and nothing can be said or changed in it. Only the writing of its story is real.
+ * `createScenarioRoutedChatApi` refuses the calls that are missing here.
  */
 export function createScenarioChatApi(batchId: string): CreationChatApi {
   const readChat = async () => ({
@@ -38,7 +38,7 @@ export function createScenarioChatApi(batchId: string): CreationChatApi {
     prepareStream: isReadOnly,
     startStream: refuse('scenario_chat_disabled'),
     openStream(_request, { onError }) {
-      // Whoever opens a stream needs its handle before the first news.
+      // The caller needs the stream's handle before the first event.
       queueMicrotask(() => onError({ error: 'scenario_chat_disabled', terminal: true }))
       return { close: () => undefined, suspendReconnect: () => undefined }
     },

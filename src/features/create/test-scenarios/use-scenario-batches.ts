@@ -22,7 +22,7 @@ const readUserId = (): string => getConsumerLoginIdentity()?.userId.trim() ?? ''
 const messageOf = (failure: unknown, fallback: string): string =>
   chineseTextOr(failure instanceof Error ? failure.message : '', fallback)
 
-/** The test batches of whoever is signed in. Whatever comes after the page was left is dropped. */
+/** The test batches of the signed-in person. Answers that come after the page was left are dropped. */
 export function useScenarioBatches() {
   /** Empty while the page may show nothing. */
   const ownerId = shallowRef('')

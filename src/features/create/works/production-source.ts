@@ -8,7 +8,7 @@ interface VersionedWork {
   confirmedVersionId?: string | null
 }
 
-/** The version of a story that can be produced; null when there is none. Whoever names it, means it: also with null. */
+/** The version of a story that can be produced, or null. A `productionVersionId` decides it alone, also when it is null. */
 export function resolveProductionSourceVersionId(work: VersionedWork): string | null {
   if ('productionVersionId' in work) return trimmedOr(work.productionVersionId) || null
   return trimmedOr(work.publishedVersionId) || trimmedOr(work.confirmedVersionId) || null

@@ -4,6 +4,6 @@ export type WorkListKind = 'premieres' | 'dramas' | 'promos' | 'novels' | 'profi
 
 const listeners = createListeners<[kinds: readonly WorkListKind[]]>()
 
-/** Whoever changes a work names the lists that it stands in; they load again. */
+/** Call it after a change to a work, with the lists that it stands in: they load again. */
 export const notifyWorkListsChanged = (...kinds: WorkListKind[]): void => listeners.tell(kinds)
 export const onWorkListsChanged = listeners.add

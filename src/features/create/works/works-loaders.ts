@@ -55,7 +55,7 @@ export function worksFailure(error: unknown, message: string): WorksResult<never
 const running = new Map<string, Promise<unknown>>()
 let generation = 0
 
-/** Whoever asks for the same at the same time gets the same. */
+/** Simultaneous calls with the same key share one load. */
 function share<T>(key: string, load: () => Promise<T>): Promise<T> {
   const known = running.get(key) as Promise<T> | undefined
   if (known) return known

@@ -18,7 +18,7 @@ export function applyChatState(state: State, record: ChatState): void {
 function applyPoints(state: State, billingRequired: unknown): void {
   const requirement = decodePointsShortfall(billingRequired)
   const isKnown = amountOf(requirement) === amountOf(state.pointsRequirement?.requirement)
-  // Every message says it again, under a name of its own, and whoever has read it once has closed it.
+  // Every message says it again under a name of its own: only another amount is news.
   if (requirement && !isKnown) state.pointsRequirement = { requirement }
   if (billingRequired === null) state.pointsRequirement = null
 }

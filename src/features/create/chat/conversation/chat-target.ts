@@ -100,7 +100,7 @@ export function createChatTarget(
       }
     } catch (error) {
       if (!target.isFromAddress || !isChatMissing(error) || !search.isCurrent()) throw error
-      // Whoever used this window before had it open.
+      // The address may still name the chat of somebody who used this window before.
       return delivery.ensureChat(defaultRequest())
     }
   }

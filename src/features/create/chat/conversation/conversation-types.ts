@@ -296,8 +296,8 @@ export interface ConversationOperations {
   interruptStream(reason?: InterruptReason): void
   interruptAutoRead(): void
   /**
-   * Makes sure that no attempt to send a spoken message can arrive any more, in whatever chat of the talk it was made. False
-   * when the server has taken one. Rejects when nobody can say.
+   * Makes sure that no attempt to send a spoken message can arrive any more, in any chat of the talk. False when the server has
+   * taken one. Rejects when nobody can say.
    */
   takeBackVoice(voiceMessageId: string): Promise<boolean>
   /** Typed messages tell it themselves. */

@@ -42,7 +42,7 @@ export interface Errand {
   observationDeadline?: number
   /** Runs while the server is asked what became of it. */
   observation?: Promise<void>
-  /** Whoever holds it may speak for the message; nobody else is heard. */
+  /** Names the latest caller of `connect`. Only that one may speak for the message. */
   connection?: object
   handle?: ErrandHandle
 }
@@ -107,7 +107,7 @@ export function createErrands({ state, chatId }: ConversationCore, target: ChatT
       const errand = errands.get(messageIdOf(turn))
       return errand?.owner === state.owner ? errand : undefined
     },
-    /** Takes the place of whatever was under way for the same message. */
+    /** Takes the place of an earlier errand for the same message. */
     begin(turn: PendingTurn, given: Partial<Errand> = {}): Errand {
       const before = errands.get(messageIdOf(turn))
       if (before) detach(before)
@@ -156,7 +156,7 @@ export function createErrands({ state, chatId }: ConversationCore, target: ChatT
       errand.reply = changes && { ...(reply ?? empty), ...changes }
       touch()
     },
-    /** Takes the message over from whoever held it. The function tells whether it is still held. */
+    /** Takes the message over from its earlier holder. The function tells whether it is still held. */
     connect(errand: Errand): () => boolean {
       detach(errand)
       const connection = {}

@@ -37,7 +37,7 @@ interface FinishParts {
 
 export type FinishTurn = ReturnType<typeof createTurnFinish>
 
-/** Puts the end of a turn into the chat, whichever way it was learned. */
+/** Puts the end of a turn into the chat, from its stream or from the observation. */
 export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
   const { state, options } = core
   const { errands, outcomes, target, history, task, identities } = parts

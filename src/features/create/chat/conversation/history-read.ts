@@ -48,7 +48,7 @@ export function createHistoryReading(
     const read: Promise<HistoryRead> = Promise.all([page, history.readDeliveries(chat.chatId)]).then(
       ([found, deliveries]) => ({ page: found, deliveries }),
     )
-    // Whoever needs it hears of the failure.
+    // The caller hears of a failure when it awaits the read.
     read.catch(() => undefined)
     return { chat, read, isFresh }
   }

@@ -3,7 +3,7 @@ import type { ConversationCore } from './state'
 
 const INPUT_DEADLINE_MS = 60_000
 
-/** One input's way to the server: it may take a minute, then the composer is free again whatever happens. */
+/** One input's way to the server: after a minute at most, the composer is free again. */
 interface Deadline {
   readonly token: number
   isExpired: boolean
@@ -27,8 +27,8 @@ export interface InputListeners {
 export type ConversationInput = ReturnType<typeof createConversationInput>
 
 /**
- * Numbers the inputs of the user, typed or spoken. Whoever works on one asks whether it is still the newest; what belongs
- * to an earlier one comes too late.
+ * Numbers the inputs of the user, typed or spoken. Work on an input asks whether it is still the newest; results for an earlier one
+ * come too late.
  */
 export function createConversationInput(core: ConversationCore, listeners: InputListeners) {
   const { state } = core

@@ -230,7 +230,7 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
       openMessages(state.owner)
         .filter(({ chatId, windowId }) => chatId === null && windowId === options.windowScope?.windowId)
         .flatMap(({ inputTarget }) => (inputTarget?.kind === 'new' ? inputTarget.conversationId : []))[0],
-    /** The chat is gone, and with it whatever it was to answer. */
+    /** The chat is gone, and with it the messages that it was to answer. */
     forgetChat(chatId: string): void {
       const isAwaited = (turn: PendingTurn): boolean => turn.chatId === chatId && standingOf(turn) !== 'unsent'
       for (const turn of openMessages(state.owner).filter(isAwaited)) {

@@ -81,7 +81,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
           throw error
         }
       }
-      // Whoever asked for a certain chat looks again themselves.
+      // Nobody has written, so the selection is outdated: the caller begins anew with another one.
       if (run.isUntouched() && run.selection === options.selection) break
       // Somebody has begun to write, which may have opened a new chat. Their message goes first, then the rest is read.
       await parts.input.settled()

@@ -40,8 +40,8 @@ type IsCurrent = () => boolean
 const SILENT: AutoReadRequest = { autoRead: false, generation: 0 }
 
 /**
- * The straight road of a text: written down, shown, reserved, posted, answered. Whatever breaks on it leaves the text either
- * unsent or with the observation, never with both and never with neither.
+ * The straight road of a text: written down, shown, reserved, posted, answered. A failure on it leaves the text either unsent or
+ * with the observation, never with both and never with neither.
  */
 export function createTurnSending(
   core: ConversationCore,
@@ -149,7 +149,7 @@ export function createTurnSending(
       delivery.prepareStream?.(request),
       reserve(delivery, request, messageIdOf(errand.turn)),
     ])
-    // Whoever sends the same message from another phone has reserved it by now, or finds this reservation.
+    // Another phone that sends the same message has reserved it by now, or finds this reservation.
     const isOnlyOne = !sent.retiredRequestId || !isCurrent() || (await parts.recovery.maySendAgain(errand, isCurrent))
     return isOnlyOne && isCurrent() ? { ...request, requestSnapshot, inputTicket } : null
   }

@@ -48,7 +48,7 @@ interface Turn {
 const offline = (): ApiClientError => new ApiClientError('network_error', '网络不可用')
 const wait = (durationMs: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, durationMs))
 
-/** A server of one chat, for tests with a false clock. It answers every message after two seconds, whoever listens. */
+/** A server of one chat, for tests with a false clock. It answers every message after two seconds, also when nobody listens. */
 export function createTestInterviewer() {
   const first = newChat({ chatId: CHAT_ID, conversationId: 'conversation-1' })
   const { items } = first

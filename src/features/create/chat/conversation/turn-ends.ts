@@ -8,7 +8,7 @@ interface EndParts {
   showEarlier(): Promise<void>
 }
 
-/** Tells the page of each message, once, that its end can be read: whichever road has brought it, typed or spoken. */
+/** Tells the page once for each message, typed or spoken, that the end of its turn can be read. */
 export function createTurnEnds(core: ConversationCore, { closeGap, showEarlier }: EndParts): TellTurnEnd {
   const { state, options } = core
   const told = new Set<string>()

@@ -17,7 +17,7 @@ const POLL_MS = 2000
 const SLOW_POLL_MS = 10_000
 
 const statusOf = (error: unknown): number => failureFacts(error).status ?? 0
-/** Whoever refuses for good will do so again. */
+/** The server has refused: it would refuse a repetition, too. */
 export const isRefusal = (error: unknown): boolean => {
   const status = statusOf(error)
   return status >= 400 && status < 500 && status !== 408 && status !== 429
@@ -78,7 +78,7 @@ export function useM2Handoff(context: () => HandoffContext | null) {
     timedOut.value = false
   }
 
-  /** Whoever asks while it is being read waits for that. */
+  /** A call during a read waits for that one. */
   function refresh(restartsClock = true): Promise<void> {
     if (!busy.value && !checking.value) reading = read(restartsClock)
     return reading

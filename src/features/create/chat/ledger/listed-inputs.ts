@@ -10,7 +10,7 @@ export interface ListedAttempt {
 export interface ListedMessage {
   messageId: string
   text: string
-  /** The attempt that the server has taken. It counts, whatever became of the others. */
+  /** The attempt that the server has taken. With one, the others don't matter. */
   accepted?: ListedAttempt
   /** The server works on that one. */
   isPending: boolean

@@ -9,7 +9,7 @@ import {
 } from '../records/pending-turns'
 import { messageIdOf, standingOf, turnAt, type Standing } from './standing'
 
-// The only writer of the records of typed messages. There is one for each message, whatever number of attempts it has taken.
+// The only writer of the records of typed messages. There is one for each message, over all attempts to send it.
 
 const FORGOTTEN_AFTER_MS = 7 * 86_400_000
 const FURTHEST_FIRST: readonly Standing[] = ['accepted', 'posted', 'unsent']

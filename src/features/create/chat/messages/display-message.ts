@@ -6,7 +6,7 @@ import type { RichTextNode } from './chat-markdown'
 import type { MaterialCount } from './material-count'
 import type { VoiceBubble } from './voice-bubble'
 
-/** One row of a creation chat. A row is never changed in place: whoever changes one puts a new record into the list. */
+/** One row of a creation chat. A row is never changed in place: each change puts a new record into the list. */
 export interface ChatDisplayMessage {
   /** Unique within a list. */
   id: string

@@ -15,7 +15,7 @@ export interface ChatPointer {
   updatedAt: number
 }
 
-/** The chats of a talk, the open one first. For the user it is one talk, whatever number of chats it has come through. */
+/** The chats of a talk, the open one first. For the user it is one talk, also across several chats. */
 export function chatsOfTalk(pointer: Pick<ChatPointer, 'chatId' | 'rootChatId' | 'earlier'> | null): string[] {
   if (!pointer) return []
   const { chatId, earlier = [], rootChatId = chatId } = pointer

@@ -48,8 +48,8 @@ const pageAddress: ChatAddress = {
   read: () => targetOfQuery(chatPage()?.options ?? {}),
   follow(target) {
     const page = chatPage()
-    // Only a browser loads a page again by its address. On the phone the address may become the way back after a sign-in,
-    // and would lead whoever signs in next to somebody else's chat.
+    // Only a browser loads a page again by its address. On the phone the address may become the way back after a sign-in, and would
+    // lead the next person who signs in to somebody else's chat.
     if (page && !__PHONE__) replacePageQuery(queryWithTarget(page.options, target))
   },
 }
@@ -98,7 +98,7 @@ export function createChatWindowScope(
   return {
     windowId,
     read(owner) {
-      // Whoever watches the target hears of the next one.
+      // Watchers of the target hear of the next one by `writes`.
       toValue(writes)
       return resolve(owner).effective
     },

@@ -57,7 +57,7 @@ const turnSchema = v.object({
   backgroundGenerationStartedAt: v.optional(v.pipe(v.number(), v.safeInteger())),
   observationPreset: v.optional(v.literal('novel-architect')),
   streamReplayAttempted: flag,
-  /** The reserved input. Whatever it holds, it never costs the turn. */
+  /** The reserved input. It isn't checked: a faulty one must not cost the turn. */
   inputTicket: v.optional(v.custom<{ attemptId: string }>(() => true)),
 })
 

@@ -1,4 +1,4 @@
-/** Runs something that must not disturb whoever asks for it: neither what it throws nor a late failure is heard of. */
+/** Runs an action that must not disturb its caller: neither what it throws nor a late failure is heard of. */
 export function runDetached(action: () => unknown): void {
   void (async () => action())().catch(() => undefined)
 }

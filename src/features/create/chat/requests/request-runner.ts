@@ -136,7 +136,7 @@ function createEntry<T>(
     resolve = onResolve
     reject = onReject
   })
-  // Whoever waits hears of a failure; when nobody does, it is no fault of the app.
+  // Callers that wait hear of a failure. When nobody does, it isn't reported as an unhandled one.
   promise.catch(() => undefined)
   const abort = new AbortController()
   const cancelHandlers = new Set<(error: Error) => void>()

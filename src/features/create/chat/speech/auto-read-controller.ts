@@ -42,7 +42,7 @@ interface CurrentReading {
 
 export type AutoReadController = ReturnType<typeof createAutoReadController>
 
-/** For whoever waits for a sound that nobody will hear. */
+/** For an interrupted reading: its caller must not go on to the next sound. */
 const waitForEver = (): Promise<never> => new Promise(() => undefined)
 
 /** Shared by all controllers: nobody reads what an earlier one was asked for. */

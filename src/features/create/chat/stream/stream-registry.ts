@@ -64,7 +64,7 @@ export function attachBridge(bridge: StreamBridge): void {
   activeBridge = bridge
 }
 
-/** Its streams fail; whoever opened them finds another way to the reply. */
+/** Its streams fail, and their callers find another way to the reply. */
 export function detachBridge(bridge: StreamBridge): void {
   if (bridge !== activeBridge) return
   activeBridge = undefined

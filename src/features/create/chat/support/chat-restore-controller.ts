@@ -38,7 +38,7 @@ export interface ChatRestoreOptions {
   windowScope: ChatWindowScope
   cache: () => ChatHistoryCache
   onLoading: () => void
-  /** The chat is restored. Whoever waits in it asks `isLive` before going on. */
+  /** The chat is restored. After each wait, ask `isLive` before going on. */
   onReady: (isLive: () => boolean) => unknown
   onError: (error: unknown) => void
 }

@@ -48,7 +48,7 @@ export function useInvitePage() {
 
   const change = (changes: Partial<InviteView>): void => void (view.value = { ...view.value, ...changes })
 
-  /** Whatever is under way counts no more. */
+  /** Answers that are under way no longer count. */
   function reset(error?: string): void {
     requests += 1
     scope = undefined
@@ -112,7 +112,7 @@ export function useInvitePage() {
     sharing.open({ title: form.title, subtitle: form.intro, shareUrl: link })
   }
 
-  // Whoever comes back finds the interview as it is now. A link that was made before is forgotten.
+  // Each visit reads the interview anew, and forgets a link that was made before.
   onShow(load)
   onHide(() => reset())
   onUnload(() => reset())

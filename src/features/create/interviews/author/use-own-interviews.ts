@@ -7,8 +7,8 @@ import type { InterviewRecord } from '../interview-records'
 import { fetchInterviews } from '../invitation/invitation-api'
 
 /**
- * The interviews of whoever is signed in, read anew with each visit of the page. A list that is there stays while a newer one
- * is on its way, and when that one can't be had.
+ * The interviews of the signed-in person, read anew with each visit of the page. A list that is there stays while a newer one is on
+ * its way, and when that one can't be had.
  */
 export function useOwnInterviews({ isNeeded = true } = {}) {
   const page = usePage()

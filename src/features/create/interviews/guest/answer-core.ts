@@ -34,7 +34,7 @@ export function createAnswerCore() {
     /** Nothing until there is a question that may be answered. */
     target: undefined as AnswerTarget | undefined,
     isVisible: true,
-    /** Whatever is under way counts no more. */
+    /** Answers that are under way no longer count. */
     endWork: (): void => void (epoch += 1),
     /** Who answers from now on. */
     enterScope: (): void => void (scope = captureInterviewScope()),

@@ -7,7 +7,7 @@ import type { InterviewScope } from './interview-scope'
 import { areWordsOver } from './words-life'
 
 const KEY_PREFIX = 'lumo.interview.pending.v1.'
-/** Whoever holds one of these may answer: they belong into no storage. */
+/** Each of these gives the right to answer: none may be stored. */
 const SECRETS = ['capability', 'token', 'capabilityToken']
 
 const recordSchema = v.object({

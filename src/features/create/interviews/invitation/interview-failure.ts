@@ -37,7 +37,7 @@ export function interviewErrorStatus(error: unknown): number | undefined {
   return typeof status === 'number' ? status : undefined
 }
 
-/** Invited people read these messages: whatever isn't Chinese gives way to the fallback. */
+/** Invited people read these messages: a text that isn't Chinese gives way to the fallback. */
 export function interviewFailure(error: unknown, fallback: string): Failure<string> {
   const kind = interviewErrorCode(error) ?? 'network'
   const status = interviewErrorStatus(error)

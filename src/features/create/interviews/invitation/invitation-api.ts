@@ -65,7 +65,7 @@ export const fetchInterviewInvite = (inviteId: string) =>
     closedOr('暂时无法读取邀请，请重新打开链接'),
   )
 
-/** Gives the right to answer, which whoever holds the link may ask for until there is an answer. */
+/** Gives the right to answer. The holder of the link may ask for it until there is an answer. */
 export const exchangeInterviewInvite = (inviteId: string) =>
   request(
     `${INVITES}/${encodeURIComponent(inviteId)}/exchange`,
@@ -84,7 +84,7 @@ export const fetchOwnedInterview = (interviewId: string): Promise<InterviewResul
     unavailableOr('采访记录读取失败'),
   )
 
-/** By interview: sent, and not answered yet. Whoever tries again asks for this very invitation, so it is made once. */
+/** By interview: sent, and not answered yet. A repetition asks for this very invitation, so it is made once. */
 const unansweredInvites = new Map<string, { expiresAt: string; idempotencyKey: string }>()
 
 export async function createInterviewInvite({ interviewId, expiresAt }: { interviewId: string; expiresAt: string }) {

@@ -37,7 +37,7 @@ export function useSelfInterviewPage() {
   onShow(() => void (isAdmitted || enter()))
   onUnload(controller.reset)
   onScopeDispose(
-    // The page may lie below another one, so it leads nobody to the sign-in. Whoever ends a session does.
+    // The page may lie below another one, so it leads nobody to the sign-in. The end of the session does that.
     account.subscribe(() => {
       if (!isAdmitted) return
       controller.reset()

@@ -90,7 +90,7 @@ export function clearCoverPending(scope: CoverPendingScope, idempotencyKey: stri
   if (readCoverPending(scope)?.idempotencyKey === idempotencyKey) dropCoverPending(scope)
 }
 
-/** Whatever is noted there, readable or not. */
+/** Drops the note, readable or not. */
 export const dropCoverPending = (scope: CoverPendingScope): void => storage.remove(coverPendingKey(scope))
 
 /**

@@ -144,7 +144,7 @@ it('sends a generation that never arrived once more under its own key', async ()
   server.loss = 'before'
   expect(await generate()).toMatchObject({ serverCode: 'network_error' })
   server.loss = undefined
-  // Whatever else the creator wants to do goes on meanwhile.
+  // The creator's other work goes on meanwhile.
   expect(await settle()).toMatchObject({ mayGoOn: true, recovery: { state: 'not_found' } })
   const declined = settle(true)
   await answerQuestion('重试原请求', 'cancelled')

@@ -21,7 +21,7 @@ const UNREADABLE = '视频资料暂不可用'
 export const dramaPath = (assetId: string, action = ''): string =>
   `/api/v1/dramas/${encodeURIComponent(assetId)}${action && `/${action}`}`
 
-/** Sends a change. Whatever lists the drama loads again once it went through. */
+/** Sends a change. Once it went through, lists of dramas load again. */
 export async function changeDrama(path: string, body: object, method = 'POST'): Promise<unknown> {
   const { data } = await getConsumerApiClient().request(path, { method, body: JSON.stringify(body) })
   await invalidateWorksCache(['dramas'])

@@ -107,8 +107,8 @@ function isPublishLost(scope: PendingScope, canPublish: boolean): boolean {
 }
 
 /**
- * Forgets what the drama, read just now, has answered. Whoever asks for the refresh has looked for themselves: then everything
- * goes but a publication that may still be on its way.
+ * Forgets the noted operation when the drama, read just now, shows its outcome. After a refresh by its owner (`isForced`) it goes
+ * in any case, except for a publication that may still be on its way.
  */
 export function settlePendingDramaOperation(
   scope: PendingScope,

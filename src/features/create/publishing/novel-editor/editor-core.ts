@@ -94,7 +94,7 @@ export function createEditorCore(visit: EditorVisit) {
     /** For what is written or paid: it counts also when its creator was away for a moment. */
     captureStory: (): (() => boolean) => whileSame(captureSessionCurrency(), () => story.novelId),
 
-    /** Whatever is being read meanwhile tells of the time before. `shows` tells whether a story has the change. */
+    /** Reads that are under way tell of the time before. `shows` tells whether a story has the change. */
     noteChange(shows = anything): void {
       changes += 1
       showsLastChange = shows

@@ -226,7 +226,7 @@ export function createEditorCover(
       if (!mayAct() || !(await resolvePendingCover('上传封面')) || !mayAct()) return
       picker.chooseUploadImage({
         purpose: 'novel-cover',
-        // The phone's own picker hides the page. Whoever confirms the picture is back.
+        // The phone's own picker hides the page. When it gives a picture, the page is back.
         success: (path) => void (mayAct() && upload(path)),
         fail: ({ errMsg }) => {
           if (!/cancel/i.test(errMsg)) showScopedToast('无法打开相册或相机，请稍后重试', visit.isShown)

@@ -17,7 +17,7 @@ export const REAL_SERVER: EditorServer = { writeDetails, publishNovel }
 
 const CONFLICT = '版本冲突，请刷新后重试'
 
-/** Saves and publishes. Both go on when the page is left: whoever comes back finds what became of them. */
+/** Saves and publishes. Both go on when the page is left, and it shows on return what became of them. */
 export function createEditorWriting(
   core: EditorCore,
   { cover, resolvePendingCover }: Pick<EditorCover, 'cover' | 'resolvePendingCover'>,

@@ -96,7 +96,7 @@ export function createStoryInfoCore() {
     isDirty: (): boolean => !state.saved || !areSame(state.form, state.saved),
     /** What a suggestion is made for. */
     fingerprint: (): string => JSON.stringify([route.assetId, state.revision, trimValues(state.form)]),
-    /** Says it only to whoever looks at the page now. */
+    /** Says it only as long as this visit of the page lasts. */
     notify: (message: string): void => showScopedToast(message, capture()),
   }
 }

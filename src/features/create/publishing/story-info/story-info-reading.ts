@@ -32,7 +32,7 @@ interface SyncOptions {
 const GONE_STATUSES = [401, 403, 404, 410]
 const GONE_CODES = ['unauthenticated', 'unauthorized', 'forbidden', 'not_found', 'asset_not_found', 'asset_mismatch']
 
-/** The story is no longer this person's to edit. Whatever else fails may pass. */
+/** The story is no longer this person's to edit. Other failures may pass. */
 const isGone = ({ status = 0, code, kind }: { status?: number; code?: string; kind: string }): boolean =>
   GONE_STATUSES.includes(status) || GONE_CODES.includes(code ?? kind)
 

@@ -27,7 +27,7 @@ interface SavingParts {
 export function createStorySaving(core: StoryInfoCore, { reading, store, settleCover }: SavingParts) {
   const { state, route } = core
 
-  /** Whoever has come back meanwhile hears it, too: what they wrote isn't saved. */
+  /** A later visit of the page shows it, too: the texts aren't saved. */
   function refuse(message: string): false {
     if (core.isShown()) showToast({ text: message })
     return false

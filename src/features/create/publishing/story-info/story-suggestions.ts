@@ -74,7 +74,7 @@ export function createStorySuggestions(core: StoryInfoCore, { reading, saving, s
     } else core.notify(chineseTextOr(result.message, TITLES_FAILED))
   }
 
-  /** Made of the saved story, whatever stands in the fields. */
+  /** Made of the saved story, not of the fields. */
   async function findIntros(signal: AbortSignal, isLive: () => boolean): Promise<void> {
     if (!isLive()) return
     const madeFor = core.fingerprint()

@@ -15,7 +15,7 @@ import {
   type StoryInboxSnapshot,
 } from './inbox-records'
 
-/** The message is for whatever the schema has no words of its own for. */
+/** The message is for faults that the schema has no words of its own for. */
 function decodeWith<Schema extends v.GenericSchema>(
   schema: Schema,
   value: unknown,
@@ -33,7 +33,7 @@ export function decodeCreationTask(answer: unknown): StoryInboxResult<CreationTa
   const decoded = decodeWith(creationTaskSchema, withProductStage(unwrapData(answer) ?? {}), '创作任务状态无效')
   if (!decoded.ok) return decoded
   const task = decoded.data
-  // A story that can't be shown yet isn't finished for its teller, whatever the server calls it.
+  // A story that can't be shown yet isn't finished for its teller, even if the server calls it completed.
   const isFinished = task.status === 'completed' && task.canPreview && task.assetId !== null
   const status = task.status === 'completed' && !isFinished ? 'retrying' : task.status
   const stage = ['failed', 'action_required', 'cancelled'].includes(status) ? 'failed' : 'generating'

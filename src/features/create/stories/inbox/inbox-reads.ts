@@ -26,7 +26,7 @@ export type InboxReads = ReturnType<typeof createInboxReads>
 
 /** Keeps the snapshot in step with the server. */
 export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxApi, 'getInbox'>, cache: InboxCache) {
-  /** Whoever asks for a page while somebody else does gets the same answer. */
+  /** Simultaneous reads of a page share one answer. */
   const pages = createQueryCache<StoryInboxResult<StoryInboxSnapshot>>({ unusedMs: 0 })
   const fetchPage = ({ accountId, generation, writes }: InboxVisit, cursor: string | null = null) =>
     pages.fetch(JSON.stringify([accountId, generation, writes, cursor]), () => api.getInbox({ cursor }), 0)

@@ -24,7 +24,7 @@ export interface InboxSession {
   generation: number
 }
 
-/** What belongs to one session. Another one gets another record, so that whoever holds this one knows it's over. */
+/** What belongs to one session. Another session gets another record, by which late answers to this one are known. */
 export interface InboxVisit extends Readonly<InboxSession> {
   /** Grows when the last observer leaves: nobody waits for what is still on its way. */
   epoch: number

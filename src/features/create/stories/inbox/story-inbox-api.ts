@@ -58,7 +58,7 @@ const keyHeader = ({ idempotencyKey }: KeyedWrite, purpose: string) => ({
   'Idempotency-Key': idempotencyKey?.trim() || newStoryRequestKey(purpose),
 })
 
-/** The stories of whoever is signed in, and the tasks that write them. Nothing here throws or repeats itself. */
+/** The stories of the signed-in person, and the tasks that write them. Nothing here throws or repeats itself. */
 export function createStoryInboxApi(client: Pick<RequestClient, 'request'> = getConsumerApiClient()) {
   async function ask<T>(
     path: string,

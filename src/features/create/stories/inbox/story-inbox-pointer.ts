@@ -73,7 +73,7 @@ export function readStoryInboxConversation(): StoryInboxPointer | null {
 
 const IDS = ['nativeHandoffId', 'taskId', 'creationTaskId', 'chatId', 'assetId'] as const
 
-/** Whoever has shown a pointer names it: a newer one, written meanwhile, stays. */
+/** With `expected`, only that pointer is removed: a newer one, written meanwhile, stays. */
 export function clearStoryInboxConversation(expected?: StoryInboxPointer): void {
   const key = pointerKey()
   if (!key) return

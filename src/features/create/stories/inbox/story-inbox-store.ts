@@ -21,8 +21,8 @@ export interface StoryInboxStoreOptions {
 }
 
 /**
- * The stories of whoever is signed in, and those that are being written for them, the same for every page. An answer that
- * comes after a change of account changes nothing.
+ * The stories of the signed-in person, and those that are being written for them, the same for every page. An answer that comes
+ * after a change of account changes nothing.
  */
 export function createStoryInboxStore(options: StoryInboxStoreOptions) {
   const { api, pageCache = getPageCache(), session = readAccount, now = Date.now, pollMs = 5000 } = options

@@ -11,7 +11,7 @@ export function useGrowingList(store: Pick<StoryInboxStore, 'loadMore'>, snapsho
     const now = snapshot()
     return now ? visibleInboxItems(now) : []
   })
-  /** Whoever changes a story begins the list anew. Until it has grown back, its end is shown as it was. */
+  /** A change to a story begins the list anew. Until it has grown back, its end is shown as it was. */
   const items = computed<StoryInboxItem[]>((before = []) => {
     if (!hasMore.value || known.value.length >= before.length) return known.value
     const keys = new Set(known.value.map(inboxItemKey))

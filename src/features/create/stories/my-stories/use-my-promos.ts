@@ -76,7 +76,7 @@ export function useMyPromos(wanted: () => 'active' | 'all' | 'none') {
     },
     openProduction(row: PromoProductionRow): void {
       if (row.canContinue || row.finalAssetId) promos.resume(row)
-      // There is nothing behind it. Whoever taps it shall hear that it was meant so.
+      // This row leads nowhere. A tap tells its state.
       else showToast({ text: row.statusLabel })
     },
     openVideo,

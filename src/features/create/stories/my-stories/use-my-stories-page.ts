@@ -19,7 +19,7 @@ const UNREADABLE = '故事暂时无法读取'
 
 export type MyStoriesTab = 'stories' | 'promos'
 
-/** The page with all stories of whoever is signed in, from the first plan to the published work. Call it in the page's setup. */
+/** The page with all stories of the signed-in person, from the first plan to the published work. Call it in the page's setup. */
 export function useMyStoriesPage() {
   const page = usePage()
   const store = getStoryInboxStore()

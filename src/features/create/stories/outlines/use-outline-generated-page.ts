@@ -45,7 +45,7 @@ export function useOutlineGeneratedPage(isAdmitted: () => boolean) {
     return results.flatMap((result) => (result.ok ? [result.data] : []))
   }
 
-  /** The address says what is shown. An outcome that nobody knows shows nothing, whatever else it names. */
+  /** The address says what is shown. If it names an unknown outcome, no outlines are. */
   async function evaluate(): Promise<void> {
     const isCurrent = visit.begin()
     const { ids = '', selected: wantedId = '', corr: correlationId } = page.options

@@ -23,7 +23,7 @@ export function createChatPerson({ userId }: Pick<Visit, 'userId'>) {
   const profile = shallowRef<ChatPerson>({ userId: '', name: '', avatarUrl: '' })
 
   return {
-    /** Name and picture of whoever is signed in; empty until they are known. */
+    /** Name and picture of the signed-in person; empty until they are known. */
     person: computed(() => {
       const isOwn = profile.value.userId === userId.value
       return isOwn ? profile.value : { userId: userId.value, name: '', avatarUrl: '' }

@@ -110,7 +110,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
   function fail(text = UNREADABLE): void {
     isSettled.value = true
     error.value = text
-    // A new chat needs no reading. Whatever else is wrong has to be said.
+    // A new chat needs no reading, so a failed read doesn't matter. All other errors are shown.
     isNew.value &&= text === UNREADABLE
   }
 

@@ -50,7 +50,7 @@ export function createReplyTargets(visit: Visit, room: ConversationRoom, heardKe
     }
   }
 
-  /** Whoever begins to write while a question is being read aloud answers that one. */
+  /** A text that is begun while a question is being read aloud answers that question. */
   function heardDelivery(): BoundDelivery | undefined {
     const heard = deliveriesReadAs(room.rows.value, heardKey() ?? '')
     return (

@@ -43,7 +43,7 @@ export function createMaterialWatches(targets: () => readonly CaptureTarget[], c
     return known
   }
 
-  /** Who is asked for next: the newest message, then whoever has waited longest. */
+  /** The messages to ask for next: the newest one, then those that have waited longest. */
   function waiting(): Watch[] {
     const open = targets()
       .map(watchOf)

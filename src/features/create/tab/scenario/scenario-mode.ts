@@ -58,7 +58,7 @@ export function createScenarioMode(visit: Visit, { onTurn, fail }: ScenarioParts
   }
 
   return {
-    /** Whoever asks while the same is being found out gets the same answer. */
+    /** Calls during a check of the same selection share its answer. */
     resolveTestScenarioOnce(): Promise<boolean> {
       const key = JSON.stringify([visit.activity.epoch, readLoginUserId(), readScenarioSelection()])
       if (running?.key === key) return running.result

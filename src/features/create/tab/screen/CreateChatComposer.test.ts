@@ -59,7 +59,7 @@ type Lock = 'inputLocked' | 'sendLocked'
 it.each<[Lock | undefined, boolean, string[]]>([
   [undefined, false, ['voiceStart']],
   ['sendLocked', false, []],
-  // What somebody has told can go out, or be dropped, whatever else is under way.
+  // A recording can be sent or dropped while something else is under way.
   ['sendLocked', true, ['voiceCancel', 'voiceEnd']],
   ['inputLocked', true, ['voiceCancel']],
 ])('lets one speak as far as the talk allows: %s, recording: %s', async (lock, isRecording, expected) => {

@@ -26,8 +26,8 @@ const COASTING_MS = 500
 const WHEEL_MS = 200
 
 /**
- * Where the chat stands: at its newest row for as long as nobody has scrolled away, and else where they read. Whatever
- * grows in between, the line that is being read stays where it is.
+ * Where the chat stands: at its newest row for as long as nobody has scrolled away, and else where they read. The line that is
+ * being read keeps its place when other rows grow.
  */
 export function useChatScrolling(options: ScrollingOptions) {
   const { stream, content, isPageVisible, isLayoutReady, isPlaceHeld, onTopReached, onAttach } = options
@@ -81,7 +81,7 @@ export function useChatScrolling(options: ScrollingOptions) {
     anchor.value = row && { row, top: row.getBoundingClientRect().top - top }
   }
 
-  /** Older rows have come in above, and whoever put them in has moved the list. That was nobody's finger. */
+  /** The list has put in older rows above, and moved itself for them. That was nobody's finger. */
   function takeNewPlace(): void {
     lastTop = stream.value?.scrollTop ?? 0
     if (isDetached.value) notePlace()
@@ -105,7 +105,7 @@ export function useChatScrolling(options: ScrollingOptions) {
     follow()
   }
 
-  /** A message was sent: whatever the finger has begun before is over. */
+  /** A message was sent, which ends a scroll that a finger has begun. */
   function goToNewest(): void {
     touchStart = undefined
     userUntil = 0
@@ -216,7 +216,7 @@ export function useChatScrolling(options: ScrollingOptions) {
       touchend: onTouchEnd,
       touchcancel: onTouchEnd,
       wheel: onWheel,
-      // Whoever has no touch screen scrolls with the keys.
+      // Without a touch screen, people scroll with the keys.
       keydown: () => void (userUntil = performance.now() + COASTING_MS),
     },
   }

@@ -13,7 +13,7 @@ import type { VoiceReplay, VoiceReplayRequest } from './voice-replay-types'
 
 interface VoiceReplayOptions {
   isRecording?(): boolean
-  /** Whoever else may speak soon, or does so now. */
+  /** Stops replies that are read aloud, or soon will be. */
   interruptOthers(): void
   /** Gives a fresh address, or fails. */
   refreshUrl(request: VoiceReplayRequest): Promise<string>

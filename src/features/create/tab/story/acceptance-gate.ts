@@ -11,8 +11,8 @@ interface Entry<Group> {
 export type AcceptanceGate<Group> = ReturnType<typeof createAcceptanceGate<Group>>
 
 /**
- * Lets a step wait for the messages that were sent before it, until the server has taken them. Whoever has waited too long
- * is told later, by `onReady`. A refusal holds a step up once: whoever asks for it again wants to go on without the message.
+ * Lets a step wait for the messages that were sent before it, until the server has taken them. A step that has waited too long is
+ * announced later, by `onReady`. A refusal holds a step up once: asked for again, it goes on without the message.
  */
 export function createAcceptanceGate<Group>(onReady: (group: Group) => void) {
   const entries = new Map<string, Entry<Group>>()

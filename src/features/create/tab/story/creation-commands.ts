@@ -43,8 +43,8 @@ export function makingStandingOf(project: CreationProject | null, requestId: str
 export const isMaking = (standing: string | undefined): boolean => standing === 'pending' || standing === 'running'
 
 /**
- * Changes a story, one command at a time. A command is written down before it is sent, and stays with its own id until its
- * outcome is known: whatever breaks on the way, it takes effect once.
+ * Changes a story, one command at a time. A command is written down before it is sent, and stays with its own id until its outcome
+ * is known: it takes effect once, also when its answer is lost.
  */
 export function createCreationCommands(talk: StoryTalk, api: CommandApi, { state, focus, work, mayRun }: CommandParts) {
   const pending = shallowRef<PendingCreationCommand | null>(null)

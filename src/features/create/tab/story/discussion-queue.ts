@@ -22,7 +22,7 @@ export const UNCERTAIN = '确认结果暂不确定，请重读状态后重试本
 /** Why the first of the queue waits for its teller: the story has changed, or nobody knows what became of it. */
 export type QueueStanding = 'rebase' | 'reconcile'
 
-/** What the queue tells whoever waits for a message to be taken. */
+/** Tells the steps that wait for a message whether it was taken. */
 export interface AcceptanceKeys {
   accept(key: string): void
   block(key: string): void
@@ -44,8 +44,8 @@ export const acceptanceKey = (ownerId: string, commandRequestId: string): string
   JSON.stringify([ownerId, commandRequestId])
 
 /**
- * Summaries that were confirmed by saying so. Each is sent as long as the input that said it is the newest; whatever is
- * left of it then is only asked about, never sent again by itself.
+ * Summaries that were confirmed by saying so. Each is sent as long as the input that said it is the newest. After that, the queue
+ * only asks what became of it, and never sends it again by itself.
  */
 export function createDiscussionQueue(talk: StoryTalk, api: QueueApi, parts: QueueParts) {
   const { state, work, gate, mayRun, checkReceipts } = parts

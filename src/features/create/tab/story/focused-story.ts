@@ -24,8 +24,8 @@ interface ToldFocus {
 export type FocusedStory = ReturnType<typeof createFocusedStory>
 
 /**
- * Whose story is open here: the one answer to it. Whatever is shown, sent or confirmed in the chat asks here, since most of
- * what the server tells about stories is told of a person, whichever chat is open.
+ * The story that is open in the chat. All that the chat shows, sends or confirms asks here: most of the server's answers are about
+ * a person's stories, not about the open chat's.
  */
 export function createFocusedStory(
   talk: Pick<StoryTalk, 'ownerId' | 'captureVisit' | 'isInTalk'>,

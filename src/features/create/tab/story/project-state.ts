@@ -51,7 +51,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
   /** Nobody knows how another story stands, not even that there is nothing of it yet. */
   const readStoryId = shallowRef<string | null>(null)
   let latestRead = 0
-  /** The read that counts. Whoever began an earlier one of the same story gets its outcome. */
+  /** The read that counts. Earlier reads of the same story take over its outcome. */
   let newest: { storyId: string; isRead: Promise<boolean> } | undefined
 
   const isOfOther = (storyId: string): boolean => project.value !== null && project.value.storyId !== storyId

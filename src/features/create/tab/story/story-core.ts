@@ -33,7 +33,7 @@ export type StoryCore = ReturnType<typeof createStoryCore>
 export function createStoryCore(visit: Visit, room: Pick<ConversationRoom, 'conversation'>, options: CoreOptions) {
   const api = pageChatApi
   const talk = createStoryTalk(visit, room)
-  /** One command at a time, whoever gives it. */
+  /** One command at a time, for all parts of the story room. */
   const work = createOneAtATime()
   const gate = createAcceptanceGate<GuardedStep>(options.onAccepted)
 

@@ -162,7 +162,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     spokenReviews,
     focusedStoryId: focus.focusedStoryId,
     directedStoryId,
-    /** Turns to a story, whatever the server says; null goes with the server again. */
+    /** Turns to a story against the server's choice; null follows the server again. */
     focusStory: focus.choose,
     isNativeStory: paths.isNativeStory,
     project: state.project,

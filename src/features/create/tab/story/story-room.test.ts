@@ -576,7 +576,7 @@ it.each(['sendUnsent', 'clearUnsent'] as const)('holds nobody up for long when a
   await until(() => story.error.value !== null && !story.guard.isBusy.value)
   expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm_item'])
   expect(story.project.value?.focus.mode).toBe('creation')
-  // Whoever has seen that goes on without it.
+  // Once the refusal was shown, the step goes on without the message.
   story[goOn]()
   await until(() => story.project.value?.focus.mode === 'interview')
   expect(story.guard.message.value).toBeNull()

@@ -128,7 +128,7 @@ function loseReads(carry: typeof fetch): typeof fetch {
   }
 }
 
-/** Whatever the page offers is about the story of the open chat. */
+/** All offers of the page are about the story of the open chat. */
 async function checkOffers(): Promise<void> {
   const { story, room } = phone
   const chatId = room.conversation.currentChatId.value ?? ''
@@ -205,7 +205,7 @@ it.each(seedsOr([1, 2, 3, 4]))(
     for (const { loopId, chatId } of commands) {
       expect(stories.get(chatId ?? ''), log.join('\n')).toBe(await storyOfLoop(loopId))
     }
-    // Whoever goes on in a chat finds its story there.
+    // Going on in a chat leads to its own story.
     for (const [chatId, storyId] of stories) {
       if (!storyId) continue
       await teller.say(chatId, '嗯，就是这样。')

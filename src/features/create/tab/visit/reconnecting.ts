@@ -8,8 +8,8 @@ interface ReconnectOptions {
 }
 
 /**
- * Lets a page that shows an error try again by itself: once, and only after the network has gone and come back. Whoever
- * still sees the error then has a button.
+ * Lets a page that shows an error try again by itself: once, and only after the network has gone and come back. If the error stays,
+ * its button is left.
  */
 export function createReconnecting({ connectionState, reconnect }: ReconnectOptions) {
   let isArmed = false

@@ -55,7 +55,7 @@ export function useSessionAuthState({ hasSession, waitForStartup, restore, isCur
       })
       return own.result
     },
-    /** The session has ended: whatever a check still finds belongs to it. */
+    /** The session has ended: a check that is under way no longer counts. */
     invalidate(): void {
       latest += 1
       running = undefined

@@ -33,7 +33,7 @@ interface Take {
 }
 
 const DRAIN_EVERY_MS = 100
-/** Whoever begins to talk sees at once that they are heard. */
+/** The first sound is shown at once: speakers see that they are heard. */
 const LOOK_FOR_FIRST_SOUND_EVERY_MS = 20
 const MOST_LEVELS = 3600
 

@@ -4,7 +4,7 @@ import type { Visit } from '../visit/visit'
 import type { SpokenTurns } from './spoken-turns'
 
 const EVERY_MS = 3000
-/** Whoever speaks then has taken the talk over for good. */
+/** An interviewer of these presets has taken the talk over for good. */
 const LATER_PRESETS = ['story-curator', 'novel-architect']
 
 interface PresetReadOptions {

@@ -27,7 +27,7 @@ interface RecordingOptions {
   isSendLocked(): boolean
   /** What a take that begins now is for, besides telling. */
   readPurpose(): Pick<TakeOrigin, 'review' | 'creationDeliveryRef'>
-  /** A recording begins: whatever waits to be read aloud does so in vain. */
+  /** A recording begins: replies that wait to be read aloud no longer are. */
   onStart(): void
   /** Sends what was recorded, or keeps it. True when it has arrived. */
   onTake(taken: CapturedVoiceSegment, origin: TakeOrigin): Promise<boolean>
@@ -72,7 +72,7 @@ export function createRecording(options: RecordingOptions) {
   function onVoiceResult(result: VoiceResult): void {
     const taken = result.ok ? capture.takeRecordedSegment() : undefined
     if (taken && origin) lastSend = onTake(taken, origin).catch(() => false)
-    // Whoever has left the page finds what there is when they come back.
+    // A failure is told only while the page is open.
     else if (!result.ok && result.message && visit.activity.active) showToast({ text: result.message })
   }
 
@@ -90,7 +90,7 @@ export function createRecording(options: RecordingOptions) {
     if (!isWanted() || options.isInputLocked() || !capture.canStartVoice()) return
     const chatId = currentChatId.value
     if (!chatId) return void showToast({ text: '刚才没连上，请再试一次。' })
-    // Whoever speaks now is silent: one doesn't talk over a voice.
+    // Other voices of the app stop: nobody has to talk over them.
     takeVoice(() => undefined)()
     conversation.interruptAutoRead()
     lastSend = undefined

@@ -17,9 +17,9 @@ import type { Visit } from '../visit/visit'
 export const LOG_SOURCE = 'pages/create/create-entry'
 
 export interface ContextOptions {
-  /** Whoever owns the recording; else whoever speaks in the chat. */
+  /** The owner of the recording; without one, the owner of the chat. */
   ownerId?: string
-  /** The input that it belongs to. Without one, it goes on whatever the user says next. */
+  /** The input that it belongs to. Without one, it goes on also when the user says something else. */
   token?: number
   clientRequestId?: string
   isCurrent?(): boolean

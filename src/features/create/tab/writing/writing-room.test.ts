@@ -491,7 +491,7 @@ it('begins a story by itself that an interview has prepared, once there are poin
   let phone = await openPage()
   await until(() => phone.view.shortfall, expect.objectContaining({ requiredPoints: 1200, availablePoints: 300 }))
   phone.act.buyPoints()
-  // Nothing was bought. That is told once, whatever is said afterwards.
+  // Nothing was bought. The shortfall is shown once, and not again after further messages.
   phone = await openPage()
   await vi.waitFor(() =>
     expect([countOf('/start-after-recharge'), phone.view.shortfall]).toEqual([1, expect.anything()]),

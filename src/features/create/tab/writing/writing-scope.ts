@@ -43,7 +43,7 @@ export function createWritingScope(
   return {
     ownerId,
     chatId,
-    /** A story stays with its talk, whatever number of chats that comes through. */
+    /** A story stays with its talk, also when the talk goes on in another chat. */
     isInTalk: conversation.isInTalk,
     storyId: (): string => focusedStoryId.value ?? '',
     isActive: (): boolean => visit.activity.active,

@@ -65,12 +65,12 @@ export function createMineResourceStore(options: MineResourceStoreOptions) {
       kind === 'novels'
         ? await readPages(dataOf('novels')?.cursors.length ?? 0, (cursor) => load('novels', signal, cursor))
         : await load(kind, signal)
-    // Whoever has given it up may know that the answer is already old: it must not be kept on the phone either.
+    // An answer that was given up may be outdated: it must not be kept on the phone either.
     if (!isCurrent() || signal.aborted) throw new Error('会话已结束')
     return keep(kind, data)
   }
 
-  /** Gives up whatever is under way for the kind, further questions about it included. */
+  /** Gives up all reads under way whose keys begin with the kind. */
   function abandon(kind: MineResourceKind): void {
     epochs.set(kind, (epochs.get(kind) ?? 0) + 1)
     queries.cancel(kind, { isBeginning: true })

@@ -4,7 +4,7 @@ import type { MineStoriesPage } from '../mine-stories'
 import type { WorkItem } from '../work-item'
 import type { PromoVideoListItem } from '../work-lists'
 
-/** What the me tab shows of whoever is signed in. */
+/** What the me tab shows of the signed-in person. */
 export interface MineResources {
   profile: ConsumerProfile
   novels: MineStoriesPage

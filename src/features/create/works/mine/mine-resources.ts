@@ -20,7 +20,7 @@ export function mineResourceAccountKey(): string {
   return JSON.stringify([accountId, account.getSessionGeneration()])
 }
 
-/** The profile and the works of whoever is signed in; null when nobody is. */
+/** The profile and the works of the signed-in person; null without one. */
 export function getMineResources(): MineResourceCache | null {
   listen()
   dropOutdated()

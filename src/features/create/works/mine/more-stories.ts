@@ -22,7 +22,7 @@ export function createMoreStories(store: MineResourceStore, load: MineResourceSo
   async function loadMore(): Promise<void> {
     if (running || !store.isCurrent()) return running
     if (store.stateOf('novels').isFetching) {
-      // This doesn't count as running while it waits: the list itself waits for whatever runs.
+      // This doesn't count as running while it waits: the list itself waits for `running`.
       await store.ensure('novels')
       return loadMore()
     }

@@ -7,7 +7,7 @@ import { fetchCreatorPromoSummaries, type CreatorPromoSummary } from '../../publ
 import type { WorkItem } from '../work-item'
 import type { WorksResult } from '../works-loaders'
 
-/** The stories of whoever is signed in, and their promo videos. */
+/** The stories of the signed-in person, and their promo videos. */
 export function useMyNovels() {
   const works = shallowRef<readonly WorkItem[]>([])
   const phase = shallowRef<ListLoadState>('loading')

@@ -17,7 +17,7 @@ export interface ArchiveWork {
 
 export const archiveWork: ArchiveWork = { isEnabled: true, transfers: new Map(), passes: new Map() }
 
-/** One run over the recordings of whoever is signed in. */
+/** One run over the recordings of the signed-in person. */
 export interface ArchiveRun {
   owner: string
   client: Pick<RequestClient, 'request'>

@@ -2,7 +2,7 @@ import type { VoiceFailure, VoiceResult } from './voice-capture-types'
 
 const OK: VoiceResult = { ok: true }
 
-/** Tells how a take has ended: whoever stopped it, and the page, each once. */
+/** Tells how a take has ended: to the caller that stopped it, and to the page, each once. */
 export function createTakeResults(tellPage: ((result: VoiceResult) => void) | undefined) {
   let isTold = false
   let kept: VoiceFailure | undefined
@@ -19,7 +19,7 @@ export function createTakeResults(tellPage: ((result: VoiceResult) => void) | un
       isTold = false
       kept = undefined
     },
-    /** Waits for the end of a take. Whoever waits already is joined. */
+    /** Waits for the end of a take. Several callers get the same result. */
     await(): Promise<VoiceResult> {
       if (stopping) return stopping.result
       let resolve: (result: VoiceResult) => void = () => undefined
@@ -28,7 +28,7 @@ export function createTakeResults(tellPage: ((result: VoiceResult) => void) | un
       return result
     },
     awaited: (): Promise<VoiceResult> | undefined => stopping?.result,
-    /** With nobody waiting, a failure is kept for whoever asks next. */
+    /** With nobody waiting, a failure is kept for `takeFailure`. */
     settle(result: VoiceResult, concernsPage: boolean): void {
       const waiting = stopping
       stopping = undefined

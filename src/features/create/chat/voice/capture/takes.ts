@@ -21,7 +21,7 @@ export interface Take {
   awaitsStart?: boolean
   /** Its recorder has yet to say how it ended. */
   isBound?: boolean
-  /** Whoever has started it knows that it runs. */
+  /** Its start was answered. A failure after that is told to the page. */
   isKnownToRun?: boolean
 }
 

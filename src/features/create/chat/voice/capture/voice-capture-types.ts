@@ -23,7 +23,7 @@ export type VoiceResult = { ok: true } | VoiceFailure
 
 export type VoiceRecognition = { ok: true; text: string; duration?: number } | VoiceFailure
 
-/** A take that is kept as it was spoken. Whoever has it owns its file. */
+/** A take that is kept as it was spoken. Its receiver owns the file. */
 export interface CapturedVoiceSegment {
   filePath: string
   durationMs: number

@@ -2,7 +2,7 @@ import { ref, shallowRef } from 'vue'
 
 const LEVELS = 40
 const LEVEL_EVERY_MS = 80
-/** Whoever begins to talk sees at once that they are heard. */
+/** The first sound is shown at once: speakers see that they are heard. */
 const FIRST_LEVEL_EVERY_MS = 20
 /** Some recorders never say how loud it is. */
 const FIRST_LEVEL_WITHIN_MS = 1000

@@ -6,8 +6,8 @@ import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 export const VOICE_INTERRUPTED = 'voice_send_interrupted'
 
 /**
- * Sends only in the name of whoever is signed in now, and only while the work is still wanted. A recording outlives its
- * page, and must never reach somebody else's chat.
+ * Sends only as long as the same person is signed in, and the work is still wanted. A recording outlives its page, and must never
+ * reach somebody else's chat.
  */
 export function createGuardedVoiceClient(isActive: () => boolean): RequestClient {
   const scope = captureConsumerScope()

@@ -83,7 +83,7 @@ export function voiceRevisionPatch(entry: Attempted, status: VoiceMessageStatus)
   }
 }
 
-/** A voice answers the question that was asked when it was recorded, whatever the receipt says. */
+/** A voice answers the question that was asked when it was recorded, also if the receipt names another one. */
 export function reconcileDeliveryRef(receipt: VoiceDeliveryResult, expected?: DeliveryReceipt): VoiceDeliveryResult {
   if (!expected) return receipt
   const { creationDeliveryRef: told } = receipt.voiceMessage

@@ -6,7 +6,7 @@ import { creationDeliveryStateSchema, deliveryReceiptSchema } from '../../creati
 import { trimmedText } from '../outbox/voice-readers'
 import { waveformSchema } from '../waveform'
 
-/** Whatever isn't there, or isn't what it should be, becomes what the function makes of it. */
+/** Refuses no value: `read` decides what a missing or wrong one becomes. */
 const readAs = <T>(read: (value: unknown) => T) => v.pipe(v.optional(v.unknown(), null), v.transform(read))
 const trimmedOrNull = readAs((value) => trimmedText(value) || null)
 const textOrNull = readAs((value) => (typeof value === 'string' ? value : null))

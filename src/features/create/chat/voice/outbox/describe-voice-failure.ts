@@ -36,7 +36,7 @@ const STAGE_CODES: Readonly<Record<VoiceStage, readonly string[]>> = {
     'creation_voice_billing_unavailable',
     'model_quote_stale',
   ],
-  // Whatever isn't listed failed here, too.
+  // Codes that aren't listed count as this stage.
   deliver: [],
   discard: ['creation_voice_discarded'],
 }

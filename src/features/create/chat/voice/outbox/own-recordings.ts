@@ -6,14 +6,14 @@ import { deleteVoiceOutboxFile } from './voice-outbox-files'
 /** Where Android's recorder keeps its files. It alone can delete them, also those of an owner it has forgotten. */
 const RECORDER_FOLDER = '/no_backup/lumo-voice-outbox/'
 
-/** Reads a recording, whoever keeps its file. */
+/** Reads a recording that Android's recorder or the app keeps. */
 export async function readOwnRecording(owner: string, path: string): Promise<Uint8Array> {
   const recorder = androidVoiceRecorder()
   if (!recorder?.ownsRecording(owner, path)) return readRecordingBytes(path)
   return longBase64ToBytes(recorder.readRecordingBase64(owner, path))
 }
 
-/** Deletes a recording, whoever keeps its file. */
+/** Deletes a recording that Android's recorder or the app keeps. */
 export async function releaseRecording(owner: string, path: string): Promise<void> {
   const recorder = androidVoiceRecorder()
   const isOfRecorder = recorder?.ownsRecording(owner, path) || path.includes(RECORDER_FOLDER)

@@ -22,7 +22,7 @@ export async function uploadVoiceForm(
   return { status, body: new TextDecoder().decode(bytes) }
 }
 
-/** Sends in the name of whoever has spoken. A token that has run out is renewed once. */
+/** Sends in the name of the speaker. A token that has run out is renewed once. */
 export async function withVoiceAuthRetry(
   start: VoiceAuth,
   send: (accessToken: string) => Promise<VoiceUploadAnswer>,

@@ -45,7 +45,7 @@ export function createUploadMetrics(now: () => number, onMetrics?: (metrics: Upl
     try {
       onMetrics?.({ stage, uploadRunId, elapsedMs: elapsedMs(), ...moments, ...counts })
     } catch {
-      // Whoever measures can't break an upload.
+      // A fault of `onMetrics` can't break an upload.
     }
   }
 

@@ -47,7 +47,7 @@ const RELEASE_CHANGES = {
 /** Publishing, taking down and bringing back. Each is noted before it is sent, since its answer may be lost. */
 export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
   const isPublishing = ref(false)
-  // What was begun goes on. Whoever comes back finds its note, which locks the drama, and then what became of it.
+  // A change that was begun goes on. On return, its note locks the drama until its outcome is known.
   onHide(() => void (isPublishing.value = false))
 
   const isReady = (): boolean => !isPublishing.value && !owned.isPending.value
@@ -78,7 +78,7 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
       owned.lookForPending()
       const done = publishAt ? '已设置定时发布' : '已正式发布'
       if (result.ok && isCurrent()) showToast({ text: done })
-      // Whatever was refused, the page may show what has long changed.
+      // Also after a refusal: the drama may have changed long ago.
       await owned.load(mayHaveHappened(result) ? { shows: showsPublication } : {})
       if (result.ok || result.outcomeUnknown || !isCurrent()) return
       // Unless another phone has planned for tomorrow what was to be published now.

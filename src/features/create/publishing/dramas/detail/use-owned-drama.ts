@@ -60,7 +60,7 @@ export function useOwnedDrama(dramaId: Readonly<Ref<string>>, visit: PageVisit) 
       show(read.data, isForced)
       return
     }
-    // Whoever may not see it any more doesn't go on seeing it; a lost connection takes nothing away.
+    // A drama that its reader may no longer see disappears; a lost connection takes nothing away.
     if ([401, 403, 404].includes(read.status ?? 0)) drama.value = null
     statusMessage.value = drama.value ? null : read.message
   }

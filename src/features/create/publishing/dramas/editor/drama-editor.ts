@@ -11,7 +11,7 @@ import { createEditorSaving } from './editor-saving'
 import { createEditorSynopsis, type SynopsisSuggestion } from './editor-synopsis'
 import { keepUnsavedTexts } from './unsaved-texts'
 
-/** What the screen shows, whichever step it is on. */
+/** What the screen shows, in all of its steps. */
 export interface DramaEditorView {
   drama: DramaWorkDetail | null
   loading: boolean

@@ -82,7 +82,7 @@ export function createEditorCore(assetId: string) {
       const isCurrent = capture()
       showScopedToast(text, () => isCurrent() && `/${topPage()?.route}` === EDITOR_ROUTE)
     },
-    /** Whatever is under way counts no more. */
+    /** Answers that are under way no longer count. */
     end(message: string | null = null): void {
       generation += 1
       Object.assign(state, { ...EMPTY, message })

@@ -11,7 +11,7 @@ interface UnsavedTexts extends PendingScope {
 
 let kept: UnsavedTexts | undefined
 
-/** Whoever leaves to find out what became of a save finds their words again, in case it never arrived. */
+/** Keeps the typed texts while their author looks what became of a save, in case it never arrived. */
 export function keepUnsavedTexts(scope: PendingScope, { drama, title, description, releasePreset }: EditorState): void {
   if (drama) kept = { ...scope, metadataRevision: drama.metadataRevision, texts: { title, description, releasePreset } }
 }

@@ -20,7 +20,7 @@ export function useOwnerPreview(drama: Readonly<Ref<DramaWorkDetail | null>>, vi
   }
   onHide(close)
   onUnload(close)
-  // Whoever may not see the drama any more doesn't watch it either.
+  // A drama that its reader may no longer see closes its preview, too.
   watch(drama, (shown) => {
     if (!shown) close()
   })

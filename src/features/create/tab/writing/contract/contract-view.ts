@@ -27,7 +27,7 @@ export const UNVERIFIED = {
   confirmLabel: '正在核对本次写作',
 } as const satisfies Partial<ContractCard>
 
-/** Names an offer for whoever puts it away: another one for the same story is shown again. */
+/** Names an offer that was put away. Another one for the same story is shown again. */
 export const contractDismissKey = ({ nativeHandoffId, offerId, assetSnapshotDigest }: WritingOffer): string =>
   `native-writing:${nativeHandoffId}:${offerId}:${assetSnapshotDigest}`
 

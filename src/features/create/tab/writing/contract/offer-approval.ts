@@ -25,7 +25,7 @@ interface ApprovalParts {
   showApproval(): void
 }
 
-/** The yes to an offer. It is sent once; whoever hasn't heard how it went looks, and never says yes again. */
+/** The yes to an offer. It is sent once. When its answer was lost, the page looks how it went, and doesn't send it again. */
 export function createOfferApproval(scope: WritingScope, parts: ApprovalParts) {
   const { offers, work, follow } = parts
   /** The offer whose approval nobody has heard of. */
@@ -90,7 +90,7 @@ export function createOfferApproval(scope: WritingScope, parts: ApprovalParts) {
       begin(offer, { taskId, handoff: { nativeHandoffId, storyId, offerId, status, attempt } })
     } else if (outcome.kind === 'points') parts.showShortfall(offer.maximumPoints)
     else if (outcome.kind === 'outdated') await offers.renew()
-    // Whoever says yes a second time, as on another phone, finds the story that the first yes has begun.
+    // A second yes, as on another phone, finds the story that the first one has begun.
     else if (['open', 'unknown'].includes(await look(offer))) showToast({ text: REFUSED })
   }
 

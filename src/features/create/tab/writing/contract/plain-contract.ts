@@ -61,7 +61,7 @@ export function createPlainContract(scope: WritingScope, parts: PlainParts) {
     },
   })
   const waitAnew = (): void => void (checks.value = { storyId: '', count: 0 })
-  // Whatever else is read or done meanwhile may have begun another assessment.
+  // Each change of the project may have begun another assessment.
   watch(own, () => (isAssessed() || isStalled.value) && waitAnew(), { flush: 'sync' })
 
   return {

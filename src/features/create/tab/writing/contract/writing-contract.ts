@@ -21,7 +21,7 @@ const NOT_OFFERED = '契约已有变化，请查看后再确认。'
 
 interface ContractParts {
   story: WritingStory
-  /** One yes at a time, whichever way the story is written. */
+  /** One yes at a time, for both ways of writing a story. */
   work: OneAtATime
   isAllowed(): boolean
   isOnlyReading(): boolean

@@ -93,7 +93,7 @@ export function createFollowedWriting(scope: WritingScope, inbox: InboxView) {
     restLabel: computed(() => (task.value ? creationTaskRestLabel(task.value as TaskProgress) : '')),
     isFollowing: (nativeHandoffId: string, storyId: string): boolean =>
       followed.value?.nativeHandoffId === nativeHandoffId && followed.value.storyId === storyId,
-    /** Takes the place of whatever was followed before. */
+    /** Takes the place of the writing that was followed before. */
     follow(next: FollowedWriting, known?: NativeHandoff | null): void {
       handoffs.forget()
       followed.value = next

@@ -6,7 +6,7 @@ import type { WritingScope } from '../writing-scope'
 
 export type InboxView = ReturnType<typeof createInboxView>
 
-/** What the inbox tells of the stories of whoever talks in this chat. It is kept fresh while the page is in front. */
+/** What the inbox tells of this person's stories. It is kept fresh while the page is in front. */
 export function createInboxView(scope: WritingScope, finishedNovelId?: (storyId: string) => string | undefined) {
   const store = getStoryInboxStore()
   const state = shallowRef(store.getState())

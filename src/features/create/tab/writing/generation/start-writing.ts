@@ -50,7 +50,7 @@ export function createWritingStart(scope: WritingScope, parts: StartParts) {
     }
   }
 
-  /** Whoever says yes a second time, as on another phone, finds the story that the first yes has begun. */
+  /** A second yes, as on another phone, finds the story that the first one has begun. */
   async function findFirst(storyId: string): Promise<Outcome | null> {
     const found = await fetchGenerationBySource('story', storyId)
     return found.kind === 'running' ? { kind: 'begun', taskId: found.taskId } : null

@@ -170,7 +170,7 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
     const isCurrent = scope.capture()
     const end = await goOn(record).catch((failure: unknown) => (isCurrent() ? explain(failure, record) : 'unheard'))
     isResuming = false
-    // Whoever is led to their chat once has seen how it stands there.
+    // The refusal shows in its chat: nobody has to be led there again.
     if (end === 'refused') clearContinuationReturn(record.ownerId, key)
     if (end === 'done') forget(step)
     else noteTrial(step, occasion, end)

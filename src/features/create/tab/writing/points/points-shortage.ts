@@ -44,7 +44,7 @@ export function createPointsShortage(
   /** What a purchase would go on with. */
   let refused: PointsContinuationRecord | null = null
   const seenVoices = new Set<string>()
-  /** Whoever comes back has been told of what was refused before, and may have points by now. */
+  /** Earlier refusals aren't told again: there may be points by now. */
   const openedAt = Date.now()
   let arrivals = 0
   /** The visit in which somebody has decided against buying. */
@@ -61,7 +61,7 @@ export function createPointsShortage(
     shortfall.value = null
     refused = null
   }
-  /** Asks only whoever hasn't been asked yet, or tries once more. True when they were. */
+  /** Offers points, but once declined, only a second try does so again in this visit. True when they were offered. */
   function tell(next: ShownShortfall, record: PointsContinuationRecord | null, isSecondTry = false): boolean {
     const isAsked = isSecondTry || declinedAt !== occasion()
     if (isAsked) show(next, record)

@@ -83,7 +83,7 @@ export function createOutboxView(options: PendingVoiceRecoveryOptions, requests:
     }
     const shown = options.readEntries()
     const turns = projectPendingVoiceTurns(entries, shown, marksOf)
-    // Most looks find nothing new, and the chat draws again whatever it is given.
+    // Most looks find nothing new, and the chat would draw the same entries again.
     if (JSON.stringify(turns) !== JSON.stringify(shown)) options.setEntries(turns)
   }
 
