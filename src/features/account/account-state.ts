@@ -8,8 +8,8 @@ export type AccountMode = 'guest' | 'authenticated' | 'expired'
 export type AccountState = ReturnType<typeof createAccountState>
 
 /**
- * Who is signed in, as pages and services see it. The generation grows with every change: whoever waits for the server
- * notes it before and drops the answer when it has moved.
+ * Who is signed in, as pages and services see it. The generation grows with every change: note it before a
+ * call to the server, and drop the answer when it has grown since.
  */
 export function createAccountState() {
   let mode: AccountMode = 'guest'

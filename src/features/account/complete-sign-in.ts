@@ -17,7 +17,7 @@ export async function completeSignIn(phone: string, lease: SessionLease): Promis
 
 export async function logoutAndResetAccount(): Promise<void> {
   await logoutConsumer()
-  // Whoever has signed in while the service was asked stays signed in.
+  // A person who has signed in while the service was asked stays signed in.
   if (!getConsumerSession().getAccessToken()) getAccountState().logout()
 }
 

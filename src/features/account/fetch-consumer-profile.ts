@@ -9,7 +9,7 @@ type ProfileResult = Result<ConsumerProfile, 'missing_token' | 'network'>
 
 let running: { isSameSession(): boolean; profile: Promise<ProfileResult> } | undefined
 
-/** The profile of whoever is signed in. All who ask while it is being read share one answer. */
+/** The profile of the signed-in person. Simultaneous calls share one answer. */
 export function fetchConsumerProfile(): Promise<ProfileResult> {
   if (!hasConsumerSession()) return Promise.resolve({ ok: false, kind: 'missing_token', message: '请先登录' })
   if (running?.isSameSession()) return running.profile

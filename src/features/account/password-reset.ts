@@ -100,7 +100,7 @@ export function getCurrentPasswordResetCooldownRemaining(): number {
   return secondsUntil(nextCodeAtMs)
 }
 
-/** Sends a code to the phone of whoever is signed in. */
+/** Sends a code to the signed-in person's phone. */
 export async function sendCurrentPasswordResetCode(): Promise<AccountResult<SmsChallengeIssue>> {
   const failure = checkCooldown(getCurrentPasswordResetCooldownRemaining())
   if (failure) return failure
@@ -115,7 +115,7 @@ export async function sendCurrentPasswordResetCode(): Promise<AccountResult<SmsC
   }
 }
 
-/** Changes the password of whoever is signed in. A success ends the session on this device. */
+/** Changes the signed-in person's password. A success ends the session on this device. */
 export async function resetCurrentPassword(
   challengeId: string | undefined,
   code: string,

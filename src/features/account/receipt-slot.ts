@@ -14,7 +14,7 @@ export interface ReceiptSlot<Receipt> {
 export interface ReceiptSlotOptions {
   /** Begins each key, as in "phone-change-". */
   prefix: string
-  /** Whose receipt it is, "" for nobody. It then ends with their session. Without an owner, whoever has the key sees it. */
+  /** Whose receipt it is, "" for nobody. It then ends with their session. Without this function, anybody with the key sees it. */
   readOwner?: () => string
 }
 

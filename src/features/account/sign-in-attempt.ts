@@ -7,7 +7,7 @@ import { phoneE164Of } from './credential-rules'
 
 let latestAttempt = 0
 
-/** Whoever signs in or out last wins. Gives a check that throws for every earlier attempt. */
+/** The latest sign-in or sign-out counts: the check that this gives throws once a later one has begun. */
 export function beginSignInAttempt(): () => void {
   latestAttempt += 1
   const attempt = latestAttempt

@@ -17,7 +17,7 @@ export const authReplySchema = v.object({
       defaultAvatarUrl: lenient(v.nullable(v.string())),
     }),
   ),
-  /** A reward waits for whoever has just registered. */
+  /** A reward waits for a person who has just registered. */
   registrationWelcomePending: lenient(v.boolean()),
 })
 

@@ -14,13 +14,13 @@ import { rememberConsumerLoginIdentity } from './login-identity'
 import { beginSignInAttempt } from './sign-in-attempt'
 import { markSigningOut } from './sign-out-flag'
 
-/** In a browser whoever signs in next has to wait for it. It has passed before they have read their code. */
+/** In a browser the next sign-in has to wait for it. It has passed before the code for that one was read. */
 const ANSWER_LIMIT_MS = __PHONE__ ? 15_000 : 5000
 const TURN_LIMIT_MS = 1000
 
 /**
- * Signs the user out on this device at once, whatever the service makes of it. Fails only when the stored token can't be
- * deleted. The account state is the caller's to change.
+ * Signs the user out on this device at once, also if the service refuses or can't be reached. Fails only when the stored token
+ * can't be deleted. The account state is the caller's to change.
  */
 export async function logoutConsumer(): Promise<void> {
   accountConnections.aiConsent?.forgetReturnUrl()
@@ -39,7 +39,7 @@ export async function logoutConsumer(): Promise<void> {
           beginSignInAttempt()
           const answer = endServerSession()
           if (!hasEnded || getConsumerSession().getAccessToken()) await endHere()
-          // In a browser the answer deletes the cookie, and that must not be the cookie of whoever signs in next.
+          // In a browser the answer deletes the cookie, and that must not be the cookie of the next sign-in.
           await answer
         }
         consumerLaneClients.withCookieSessionChange(signOut, 'logout').catch(reject)

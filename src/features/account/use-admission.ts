@@ -4,8 +4,8 @@ import { onLoad, onShow, usePage, type PageRecord } from '@/platform/page-host'
 import { requireConsumerSession } from './session-guard'
 
 /**
- * For a page that is only for signed-in users: `begin` gets its query once somebody may see it, and until then it shows
- * nothing. Whoever is sent away first comes back to the same page, query included.
+ * For a page that is only for signed-in users: `begin` gets its query once somebody may see it, and until then it shows nothing.
+ * After a sign-in, the same page opens again, query included.
  */
 export function useAdmission(begin?: (query: PageRecord['options']) => void): Readonly<Ref<boolean>> {
   const page = usePage()

@@ -4,8 +4,8 @@ import { onShow, usePage } from '@/platform/page-host'
 import { requireConsumerSession } from './session-guard'
 
 /**
- * For a page that reads anew whenever it is shown, and only for whoever is signed in: the session may have ended meanwhile.
- * Until it is true, the page shows nothing.
+ * For a page that reads anew whenever it is shown, and only for signed-in people: the session may have ended meanwhile. Until it is
+ * true, the page shows nothing.
  */
 export function useSignedInPage(shown: () => void): Readonly<Ref<boolean>> {
   const page = usePage()

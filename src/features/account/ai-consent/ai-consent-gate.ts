@@ -14,7 +14,7 @@ export type AiConsentReply = v.InferOutput<typeof aiConsentReplySchema>
 
 export const aiConsentRequired = isIosApp
 
-/** Whoever is signed in, on this service. Nothing while nobody is. */
+/** Names the session of the signed-in person on this service; null without one. */
 export function aiConsentScope(): string | null {
   const userId = getConsumerLoginIdentity()?.userId
   if (!userId || !getConsumerSession().getAccessToken()) return null

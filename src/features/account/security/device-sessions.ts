@@ -48,7 +48,7 @@ const sessionsSchema = v.array(
 
 const SESSIONS = '/api/v1/auth/sessions'
 
-/** All of them or none: whoever looks for a stranger's phone must not miss one. */
+/** All of them or none: somebody who looks for a stranger's phone must not miss one. */
 export async function listDeviceSessions(): Promise<AccountResult<DeviceSession[]>> {
   if (!hasConsumerSession()) return accountFailure('missing_token', '请先登录')
   try {

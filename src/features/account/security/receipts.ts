@@ -3,7 +3,7 @@ import { createReceiptSlot } from '../receipt-slot'
 import { readSessionOwner } from '../session-currency'
 import type { PasswordResetReceipt } from '../sign-in-decode'
 
-/** Whoever has a new password is signed out by it, so the receipt belongs to nobody. */
+/** A new password ends its owner's session, so the receipt belongs to nobody. */
 export const passwordResetReceipts = createReceiptSlot<PasswordResetReceipt>({ prefix: 'password-reset-' })
 
 export interface PhoneChangeReceipt {

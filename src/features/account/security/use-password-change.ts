@@ -12,7 +12,7 @@ import { useSignedInPage } from '../use-signed-in-page'
 import { usePasswordReceipt } from './use-password-receipt'
 import { useSecurityFacts } from './use-security-facts'
 
-/** A new password for whoever is signed in, who proves with a code that the phone is theirs. */
+/** A new password for signed-in people, who prove with a code that the phone is theirs. */
 export function usePasswordChange() {
   const { form: codeForm, countdown, syncCountdown, sendCode, submit, showFailure, forget } = useSmsChallenge()
   const form = reactive({ ...toRefs(codeForm), password: '', confirmPassword: '' })

@@ -6,7 +6,7 @@ import { usePhoneChallenge } from '../sign-in/use-phone-challenge'
 
 const LOGIN = '/pages/auth/login'
 
-/** Whoever has forgotten the password names their phone and the code that was sent to it. Nobody checks it before the end. */
+/** Asks people who have forgotten their password for their phone number and a code. The server checks it only at the end. */
 export function usePasswordRecovery() {
   const page = usePage()
   const { form, countdown, setPhone, sendCode, submit, showFailure } = usePhoneChallenge()

@@ -25,7 +25,7 @@ export function usePhoneChange() {
     else void verifyAgain(isReady.value ? EXPIRED : '')
   })
   onUnload(clearCurrentPhoneProof)
-  // Whoever has asked for a new number waits to hear whether they have it.
+  // There is no way back until the server has said whether the number was changed.
   onBackRequest((origin) => origin === 'user' && form.isSubmitting)
 
   async function verifyAgain(message = ''): Promise<void> {

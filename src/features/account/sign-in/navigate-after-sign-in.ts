@@ -17,11 +17,11 @@ export async function navigateAfterSignIn(redirectPath?: string): Promise<void> 
   const isAllowed = isRouteAllowedInMinorMode(target)
   if (target === CONFERENCE_APPLY_ROUTE && isAllowed) await openPremiereApplication()
   else await openTarget(isAllowed ? target : (minorModeRedirect(target) ?? LOGIN_SUCCESS_HOME))
-  // Not earlier: whoever has to confirm the documents again comes back to the page that was open when they were asked.
+  // Not earlier: the documents lead back to the page that was open when they were to be confirmed.
   if (accountConnections.aiConsent?.isReady() ?? true) scheduleLegalReconsentCheck()
 }
 
-/** The link and the stashed page are both used up, whichever of them wins. */
+/** The link and the stashed page are both used up, though only one of them is opened. */
 function chooseTarget(redirectPath?: string): string {
   const waiting = takePendingDeepLink()
   const intent = waiting && consumeLinkIntent(waiting)

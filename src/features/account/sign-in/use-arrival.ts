@@ -1,7 +1,7 @@
 import { onScopeDispose } from 'vue'
 import { onHide, onShow, openPage } from '@/platform/page-host'
 
-/** Leads on from a page that also opens documents. Whoever is reading one isn't torn away: the way on waits for the return. */
+/** Leads on from a page that also opens documents. While a document is being read, the way on waits for the return. */
 export function useArrival() {
   let isVisible = true
   let isOpeningDocument = false

@@ -15,8 +15,8 @@ import {
 import { finishAppleTransaction, hasFailed, isStillOpen, pendingAppleTransactions, tryToFinish } from './store-queue'
 
 /**
- * "attempt": only the purchase that was written down. "all": whatever the store's queue holds for this account. "silent": the
- * same while no page is there to tell of it, so what was written down stays until a page has told.
+ * "attempt": only the purchase that was written down. "all": all purchases that the store's queue holds for this account. "silent":
+ * the same while no page is there to tell of it, so what was written down stays until a page has told.
  */
 export type SettlementReach = 'attempt' | 'all' | 'silent'
 
@@ -184,8 +184,8 @@ interface RunningSettlement {
 let running: RunningSettlement | undefined
 
 /**
- * Finds out what has become of payments to the store, and has the server credit them. One settlement runs at a time: whoever
- * asks for the same shares it. While `isSeen` is false nobody can be told, so what was settled stays written down.
+ * Finds out what has become of payments to the store, and has the server credit them. One settlement runs at a time, and calls for
+ * the same one share it. While `isSeen` is false nobody can be told, so what was settled stays written down.
  */
 export async function settleAppleTransactions(
   catalog: AppleCatalog,

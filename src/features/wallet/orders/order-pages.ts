@@ -8,6 +8,6 @@ const openOrders = (tab: OrderTab): Promise<NavigationOutcome> => redirectPage(`
 /** One step back from an order, also when it was the first page. */
 export const leaveOrder = (tab: OrderTab): Promise<NavigationOutcome> => goBackOr(() => openOrders(tab))
 
-/** To all orders, whichever page led to this one. */
+/** To all orders, also when another page led to this one. */
 export const returnToOrders = (tab: OrderTab): Promise<NavigationOutcome> =>
   pageStack().at(-2)?.route === MY_ORDERS ? goBack() : openOrders(tab)

@@ -34,7 +34,7 @@ export function useMyOrders() {
     const list: PagedList<OrderPage, OrderPageFailure> = createPagedList({
       owner: readSessionOwner,
       keyOf: ({ id }) => id,
-      // Whoever comes back from an order far down finds it in its place, as it is now.
+      // As many as before: on the way back from an order far down, that one is still in its place.
       read: ({ cursor }) =>
         cursor === null ? fetchNewestOrders(kind, list.state.value.items.length) : fetchOrders(kind, cursor),
       judge: ({ reason }) => (reason === 'unavailable' ? 'clear' : reason === 'invalid-cursor' ? 'restart' : undefined),

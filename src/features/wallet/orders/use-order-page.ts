@@ -76,7 +76,7 @@ export function useOrderPage<Order>({ read, texts, changed, isPaying = () => fal
   onShow(() => {
     isShown = true
     isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
-    // Whoever pays reads the order afterwards, unless the wallet took too long.
+    // The payment itself reads the order afterwards, unless the wallet took too long.
     if (!isPaying() || !isPaymentAwaited()) void load()
   })
   onHide(leave)

@@ -15,10 +15,7 @@ export interface OrderHandOff {
   isActive(): boolean
 }
 
-/**
- * Takes an order to a wallet. Null once the wallet was open, whatever it says: what was paid only the server knows, and it has
- * to be asked.
- */
+/** Takes an order to a wallet. Null once the wallet was open, also if it reports a failure: then ask the server what was paid. */
 export async function handOffOrder(handOff: OrderHandOff): Promise<OrderPaymentFailure | null> {
   const { orderId, provider, isActive } = handOff
   const open = provider === 'wechat' ? prepareWechat(handOff) : prepareAlipay(handOff)

@@ -11,7 +11,7 @@ export interface OrderNotes {
   /** Fails when it can't be read: an order that may still be paid could stand there. */
   read(): OrderNote | null
   write(note: OrderNote): void
-  /** Whoever shows how an order ended calls this, and nobody before. */
+  /** Call it when a page shows how the order ended, and not before. */
   clear(orderId: string): void
 }
 

@@ -68,7 +68,7 @@ it.each<[name: string, pose: Partial<Pose>, fault: FaultOrder | undefined, told:
   expect(await pay()).toMatchObject(told)
   expect(await look()).toBe(found)
 
-  // Whoever is still owed their points tries again, until nothing is left to pay.
+  // A buyer without points tries again, until nothing is left to pay.
   Object.assign(phone.pose, usual)
   await pay()
   const isFailed = found === 'failed'

@@ -58,7 +58,7 @@ export const UNAVAILABLE_PAYMENT_CAPABILITY: PaymentProviderCapability = Object.
 
 type Wire = Readonly<Record<string, unknown>>
 
-/** Whatever breaks a rule allows nothing: there is no capability in part. */
+/** A reply that breaks one rule allows no payment at all. */
 export function decodePaymentCapability(value: unknown): PaymentProviderCapability {
   if (!isObjectRecord(value)) return UNAVAILABLE_PAYMENT_CAPABILITY
   const capability = Object.hasOwn(value, 'channels')

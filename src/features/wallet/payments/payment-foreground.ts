@@ -1,2 +1,2 @@
-/** The app's shell tells of each return from the first second on. Whoever waits for a payment listens, once there is one. */
+/** The app's shell tells of each return from the first second on. `payment-wait` listens, once it is loaded. */
 export const paymentForeground: { changed?(isForeground: boolean): void } = {}

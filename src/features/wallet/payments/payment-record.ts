@@ -18,7 +18,7 @@ export interface PaymentRecordView {
   channel: PaymentChannel
   method: string
   state: string
-  /** The money was taken, whatever became of it since. */
+  /** The money was taken. It may have been refunded since. */
   settled: boolean
   fundsScope: FundsScope | null
   amountLabel: string | null

@@ -9,7 +9,7 @@ import {
   type WalletProvider,
 } from './payment-capability'
 
-/** Fails as the request does: whoever holds a page tells a lost answer from a refusal. */
+/** Fails as the request does, so that pages can tell a lost answer from a refusal. */
 export async function readPaymentCapability(purpose?: 'production-service'): Promise<PaymentProviderCapability> {
   const { data } = await getConsumerApiClient().request('/api/v1/finance/provider-capability')
   const capability = decodePaymentCapability(data)

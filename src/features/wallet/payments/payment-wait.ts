@@ -2,7 +2,7 @@ import { paymentForeground } from './payment-foreground'
 
 interface PaymentWait {
   settle(): void
-  /** Whoever began it has gone on without an answer. */
+  /** The caller has gone on without an answer. */
   isGivenUp: boolean
   /** The user has been in the other app. */
   hasLeft: boolean
@@ -18,7 +18,7 @@ const LONGEST_MS = 90_000
 let active: PaymentWait | undefined
 
 export const isPaymentOpen = (): boolean => active !== undefined
-/** Whoever began the payment still waits, and will ask the server what became of it. */
+/** The caller still waits for the wallet, and will ask the server what became of the payment. */
 export const isPaymentAwaited = (): boolean => active?.isGivenUp === false
 /** A wallet has owed its answer for too long. No other one is opened before the server was asked. */
 export const isPaymentOverdue = (): boolean => active?.isGivenUp === true
@@ -44,7 +44,7 @@ export function notifyPaymentForeground(isForeground: boolean): void {
 paymentForeground.changed = notifyPaymentForeground
 
 /**
- * Opens the other app and gives what it says; `fallback` when it says nothing. Whoever waits is answered after 90 s, but the
+ * Opens the other app and gives what it says; `fallback` when it says nothing. The caller is answered after 90 s at most, but the
  * payment stays open until the other app answers, the server has told how the order stands, or the user is back on Android.
  */
 export function awaitPaymentCallback<Answer>(

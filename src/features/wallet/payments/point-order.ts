@@ -28,7 +28,7 @@ const refundSchema = v.pipe(
 )
 export type PointOrderRefund = Readonly<v.InferOutput<typeof refundSchema>>
 
-/** One purchase of points. Whatever is missing or can't be read is null, so that an order can always be looked at again. */
+/** One purchase of points. A missing or unreadable field is null, so that an order can always be looked at again. */
 export interface PointOrder {
   readonly orderId: string
   /** Absent when the server says nothing of it. */

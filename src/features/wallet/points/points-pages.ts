@@ -11,7 +11,7 @@ export const pointsBuyUrl = (retryOrderId = '', continuationId = ''): string =>
 
 export const leavePointsBuy = (): Promise<NavigationOutcome> => goBackOr(() => redirectPage(CENTER))
 
-/** Whoever came from there goes back to it. Orders that were looked at on the way don't count. */
+/** Whether this page was opened from the points centre. Orders that were looked at on the way don't count. */
 export function hasPointsCenterBelow(): boolean {
   const below = pageStack()
     .slice(0, -1)

@@ -118,7 +118,7 @@ async function buyAtRandom(seed: number) {
   await pass(200_000)
   await phone.call('/dev/finance', { skipSeconds: 86_400 })
   if (!isContent(buyer)) walk.restart()
-  /** Whoever has paid reads it without another press. */
+  /** A buyer who has paid is told so without another press. */
   let isLed = true
   for (let step = 0; step < 20 && !isContent(buyer); step += 1) {
     await pass(3000)

@@ -110,7 +110,7 @@ export interface ProductionOrderStatus {
 
 const textOrNull = (value: unknown): string | null => (typeof value === 'string' && value.trim() ? value : null)
 
-/** Null when it can't be read, for whatever reason. */
+/** Null when it can't be read. */
 export async function readProductionOrderStatus(orderId: string): Promise<ProductionOrderStatus | null> {
   if (!orderId.trim()) return null
   try {

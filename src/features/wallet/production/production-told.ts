@@ -8,8 +8,8 @@ import {
 } from './production-submissions'
 
 /**
- * To be called by whoever has told a buyer that their order is paid or over, and by nobody before: the wish that it came from is
- * forgotten. Never fails.
+ * Call it once a buyer was told that their order is paid or over, and not before: it forgets the wish that the order came from.
+ * Never fails.
  */
 export async function noteProductionTold(orderId: string): Promise<void> {
   const buyerId = getConsumerLoginIdentity()?.userId
@@ -25,6 +25,6 @@ async function forgetWishFor(orderId: string, key: string): Promise<void> {
       if (isIts) removeProductionSubmission(key, idempotencyKey)
     }
   } catch {
-    // Whoever wants the story filmed again is led to this order once more, which does no harm.
+    // A buyer who wants the story filmed again is led to this order once more, which does no harm.
   }
 }

@@ -178,7 +178,7 @@ async function buyAtRandom(seed: number) {
   Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after' })
   await pass(200_000)
   if (!shop.isTold()) shop.restart()
-  /** Whoever has paid reads it without another press. */
+  /** A buyer who has paid is told so without another press. */
   let isLed = true
   for (let step = 0; step < 20 && !shop.isTold(); step += 1) {
     await pass(3000)

@@ -151,7 +151,7 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
       error.value = promoSupportErrorText(failure, '赞助条件已变化，请刷新后确认')
       return
     }
-    // Whoever has closed the sheet and opened it again sees this attempt there, and sends it once more.
+    // A sheet that was closed and opened again still shows this attempt, and sends it once more.
     if (isCurrent(one) || attemptOf(sponsorPanel()) !== attempt) dropAttempt(one, attempt)
     if (isCurrent(one)) savePaymentMethod(selectedProvider.value)
     await applyOrder(one, made, true)

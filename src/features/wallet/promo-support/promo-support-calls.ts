@@ -88,7 +88,7 @@ const UNSUPPORTED_TEXTS = new Map([
   ['promo_story_unbound', '该宣发视频暂无关联故事'],
   ['promo_support_unavailable', '该宣发视频暂不可参与互动'],
 ])
-/** Whatever is asked of these videos is refused for good. */
+/** A video that is refused with one of these takes no wishes and no money, for good. */
 export const UNSUPPORTED_CODES: ReadonlySet<string> = new Set(UNSUPPORTED_TEXTS.keys())
 
 export const promoSupportErrorText = (error: unknown, fallback: string): string =>

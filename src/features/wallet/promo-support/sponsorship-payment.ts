@@ -37,7 +37,7 @@ export function canResumeSponsorshipPayment(
   return method !== undefined && isEnabled(capability, method.id)
 }
 
-/** Opens the wallet. True once it was opened, whatever it says: only the server knows what was paid. */
+/** Opens the wallet. True once it was opened, also if it reports a failure: only the server knows what was paid. */
 export async function resumeSponsorshipPayment(
   order: SponsorshipOrder,
   capability: PaymentProviderCapability,

@@ -60,7 +60,7 @@ async function makeOrder(wish: PromotionWish, isAnew = false): Promise<PayableOr
   // Somebody else may hold the phone by now, and has a note of their own.
   if (!isActive()) return unclear('')
   const { key } = found
-  // Written before it is sent: whatever becomes of the answer, the same wish stays one order.
+  // Written before it is sent: if the answer is lost, the same wish stays one order.
   writePromotionNote([key, offer, ''])
   const made = await createPromotionOrder({ releaseId, packageId: pack.id, idempotencyKey: key, deferPayment: true })
   const { orderId = '', state, message } = made

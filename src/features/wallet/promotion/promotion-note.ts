@@ -25,7 +25,7 @@ const OVER: readonly unknown[] = ['cancelled', 'failed', 'refunded']
 /** Nothing can be paid for it any more, and nothing was. */
 export const isPromotionOver = (state: unknown): boolean => OVER.includes(state)
 
-/** To be called by whoever shows an order, and by nobody before. */
+/** Call it when a page shows the order, and not before. */
 export function notePromotionShown(orderId: string, state: string): void {
   if (state === 'paid' || isPromotionOver(state)) notes.clear(orderId)
 }

@@ -39,7 +39,7 @@ interface CheckedProgress {
 }
 let checked: CheckedProgress | null = null
 
-/** What was read last for whoever is signed in: the next page has it at once. */
+/** What was read last for the signed-in person: the next page has it at once. */
 export function knownRewardsProgress(youngerThanMs = Infinity): RewardsProgress | null {
   if (checked?.owner !== readSessionOwner()) checked = null
   return checked && Date.now() - checked.checkedAt < youngerThanMs ? checked.value : null

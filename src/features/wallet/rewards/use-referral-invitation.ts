@@ -22,7 +22,7 @@ export const REFERRAL_INVITATION = {
 
 const ANSWER_MS = 3500
 
-/** The link that brings friends, in the name of whoever is signed in. Fails when it can't be made. */
+/** The link that brings friends, in the name of the signed-in person. Fails when it can't be made. */
 async function createInvitationLink(): Promise<string> {
   const userId = getConsumerLoginIdentity()?.userId
   const { data } = await getConsumerApiClient().request('/api/v1/auth/me', { timeoutMs: ANSWER_MS })

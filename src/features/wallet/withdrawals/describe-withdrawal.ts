@@ -8,7 +8,7 @@ const PICTURES = '/static/mine-services/withdraw-'
 /** Nobody here knows when money arrives, or under which number. */
 const NONE = '—'
 
-/** Dots for what goes on; whatever else there is to say needs attention, since no money is ever seen to arrive. */
+/** Dots for a withdrawal that goes on. The others need attention, also a success: no money is ever seen to arrive. */
 const LOOKS = {
   success: { tone: 'notice', mark: 'attention', picture: `${PICTURES}cash.png` },
   processing: { tone: 'processing', picture: `${PICTURES}cash.png` },

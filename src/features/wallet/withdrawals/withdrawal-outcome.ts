@@ -6,7 +6,7 @@ import { decodeWithdrawalRecord, type WithdrawalRecord } from './withdrawal-reco
 
 export const WITHDRAWAL_PENDING_MESSAGE = '申请结果待核验，请查询原申请。核验完成前不会创建另一笔申请。'
 
-/** `pending` is what was sent. Whoever has told how it ended forgets it: `forgetWithdrawal`. */
+/** `pending` is what was sent. Call `forgetWithdrawal` once a page has told how it ended. */
 export type WithdrawalOutcome =
   | { kind: 'confirmed'; record: WithdrawalRecord; pending: PendingWithdrawal }
   | { kind: 'failed'; message: string; pending?: PendingWithdrawal }

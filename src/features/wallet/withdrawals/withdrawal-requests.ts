@@ -6,7 +6,7 @@ import { captureWithdrawalIdentity, type WithdrawalIdentity } from './withdrawal
 import { checkWithdrawalRequest, failed, postWithdrawal, unknown, type WithdrawalOutcome } from './withdrawal-outcome'
 import type { WithdrawalMethod, WithdrawalRecord } from './withdrawal-record'
 
-/** The open request of whoever is signed in. Fails when it can't be read. */
+/** The open request of the signed-in person. Fails when it can't be read. */
 export async function readPendingWithdrawal(): Promise<PendingWithdrawal | null> {
   const identity = captureWithdrawalIdentity()
   return identity && pendingWithdrawalJournal.read(identity)
@@ -33,7 +33,7 @@ export async function forgetShownWithdrawal({ withdrawalId }: WithdrawalRecord):
 type Queue = ReturnType<typeof createSerialQueue>
 const queues = new Map<string, Queue>()
 
-/** One call after another for each person, on whatever page it was begun. */
+/** One call after another for each person, across all pages. */
 function inTurn<Outcome>(identity: WithdrawalIdentity, work: () => Promise<Outcome>): Promise<Outcome> {
   const key = JSON.stringify([identity.ownerId, identity.serviceScope])
   const queue = queues.get(key) ?? createSerialQueue()

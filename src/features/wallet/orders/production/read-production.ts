@@ -4,7 +4,7 @@ import { loadOrderDetail } from '../order-detail'
 import type { ProductionOrderDetail } from '../production-detail'
 import type { OrderReply } from '../use-order-page'
 
-/** Whoever has just paid, perhaps before the app was killed, reads it at once: the wallet knows it before the order does. */
+/** Has the server ask the wallet: it knows of a payment before the order does, also of one made before the app was killed. */
 async function hasBeenPaid(orderId: string, isPaying: boolean): Promise<boolean> {
   return isPaying && (await reconcileProductionOrder(orderId)).ok
 }

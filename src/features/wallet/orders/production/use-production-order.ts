@@ -65,7 +65,7 @@ export function useProductionOrder() {
     else if (!read.production.canCancelPending) cancelling = null
   }
 
-  /** Whoever cancels wants another package. True once they are on their way. */
+  /** Leads from a cancelled order to the choice of another package. True once that page is open. */
   async function orderAnew({ production }: ProductionOrderDetail): Promise<boolean> {
     const { storyAssetId, sourceVersionId } = production
     if (!storyAssetId && !sourceVersionId) return false

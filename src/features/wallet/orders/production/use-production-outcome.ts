@@ -20,7 +20,7 @@ async function readOutcome(orderId: string): Promise<OrderReply<ProductionOutcom
 /** Of anything else only the order's own page says what it is. */
 const TOLD_HERE = ['paid', 'cancelled']
 
-/** Tells whoever has bought a production how their order stands, and leads to it. */
+/** Tells the buyer of a production how the order stands, and leads to it. */
 export function useProductionOutcome() {
   const { orderId = '' } = usePage().options
   const { isAllowed, order, message } = useOrderPage({

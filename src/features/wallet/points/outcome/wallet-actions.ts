@@ -117,7 +117,7 @@ export function createWalletActions({ order, capability, doubt, isShown, capture
     if (outcome?.ok) order.value = outcome.data
     const isUnknown = outcome?.ok === false && outcome.kind === 'unknown-outcome'
     if (isUnknown) doubt.value = 'payment'
-    // Whoever has been in the wallet may have paid: the order says what came of it.
+    // A buyer who has been in the wallet may have paid: the order says what came of it.
     const unknownText = hasStayed() ? NOT_RESUMED : ''
     const text = isUnknown ? unknownText : outcome?.ok === false ? outcome.message : ''
     await finish(isRelevant, text)

@@ -118,7 +118,7 @@ async function makeOrder(wish: PurchaseWish, { key, wasSent }: OpenWish): Promis
     expectedAmountMinor: pack.amountMinor,
     expectedPoints: pack.points,
   }
-  // Written before it is sent: whatever becomes of the answer, the same wish stays one order.
+  // Written before it is sent: if the answer is lost, the same wish stays one order.
   writeOrderNote([key, pack.id, NOT_ORDERED])
   const made = await createPointOrder({ packageId: pack.id, idempotencyKey: key, ...replacement })
   // Somebody else may hold the phone by now, and has a note of their own. A buyer who has only turned away goes on with what

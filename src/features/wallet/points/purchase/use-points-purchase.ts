@@ -35,7 +35,7 @@ export function usePointsPurchase() {
   const payment = shallowReactive<PaymentState>({ ...NEW })
   let isShown = false
   let watchNotice = ''
-  /** Whoever buys again has chosen already. */
+  /** A repeated order has its package already, so that only the payment is left to confirm. */
   let confirmsSoon = retryOrderId !== ''
 
   async function load(): Promise<void> {
@@ -93,7 +93,7 @@ export function usePointsPurchase() {
     payment.error = end.message
   }
 
-  /** Whoever is still in the wallet sees the order when they are back. */
+  /** Opens the order, or waits until its buyer is back from the wallet. */
   async function watch(): Promise<void> {
     const { watchedId: orderId } = payment
     if (!orderId || !isShown) return

@@ -15,7 +15,7 @@ interface Purchase {
   submit(): void
 }
 
-/** What the purchase page shows, and where it leads, whoever sells the points. */
+/** What the purchase page shows, and where it leads, for wallets and for the phone's own store. */
 export function usePurchasePage({ offers, isLocked, select, submit }: Purchase, isPaying: () => boolean) {
   const showCenterShortcut = !hasPointsCenterBelow()
   return {

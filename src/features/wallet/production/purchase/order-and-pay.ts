@@ -39,7 +39,7 @@ export function createOrdering(
 ) {
   const { state } = core
 
-  /** One at a time. Whatever wasn't foreseen leaves what is written down. */
+  /** One at a time. An unforeseen failure leaves the notes of the order as they are. */
   async function run(work: (isCurrent: () => boolean) => Promise<void>): Promise<void> {
     const isCurrent = core.capture()
     state.isSubmitting = true

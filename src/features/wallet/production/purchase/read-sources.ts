@@ -91,7 +91,7 @@ export function createSourceReading(
 
   async function read(isRefresh: boolean, isCurrent: () => boolean): Promise<void> {
     const [capability, stories] = await Promise.all([
-      // Whoever comes back without a network keeps what was known. It is read once more before anything is paid.
+      // Without a network, the known capability stays. It is read once more before anything is paid.
       readPaymentCapability('production-service').catch(() => state.capability),
       listProductionSourceStories(isCurrent, {
         requestedStoryAssetId: requested.storyId,
