@@ -21,7 +21,7 @@ export interface Stage0ProbeOptions {
 
 export type SequenceState = 'idle' | 'running' | 'passed' | 'failed'
 
-// Whoever reads a phone's log looks for these.
+// Testers look for these in a phone's log.
 const LOG_SOURCE = 'features/consume/use-stage0-player-probe:76'
 const ANDROID_TAG = 'LUMOStage0'
 

@@ -24,7 +24,7 @@ const UNCONFIRMED = '保存结果暂未确认，请重新读取后再操作。'
 const CONFLICT = '设置已被其他设备更新，请重新读取后再保存。'
 
 /**
- * Settings that the server keeps for whoever is signed in, and that all pages show alike. Each change is saved at once. One whose
+ * Settings that the server keeps for the signed-in person, and that all pages show alike. Each change is saved at once. One whose
  * answer was lost may have been saved: only reading them again tells.
  */
 export function createSavedRecord<Data, Part extends string = string>({ read }: SavedRecordOptions<Data>) {

@@ -82,7 +82,7 @@ export function useCommentBoard(subject: () => BoardSubject) {
     errorMessage.value = message
   }
 
-  /** Whoever was blocked is gone at once, also from lists that were opened before. */
+  /** Comments of a blocked person go at once, also from lists that were opened before. */
   function dropPerson(person: BlockedPerson): void {
     const isTheirs = (comment: CommentItem): boolean => isWrittenBy(person, comment)
     const left = roots.value.filter((root) => !isTheirs(root))

@@ -17,7 +17,7 @@ export function useSheetComments(subject: () => SheetSubject, onLoginRequired: (
   const board = useCommentBoard(subject)
   const { total, nextCursor, isLoading, isSending, errorMessage, canRetry, replyTarget, replies, threads } = board
   const hasPageFailed = ref(false)
-  // A list that was emptied has no next page, whatever happened to it before.
+  // A list that was emptied has no next page, so an earlier failure no longer counts.
   const pageError = computed(() => (hasPageFailed.value && nextCursor.value ? '这页评论暂时加载失败，请重试' : ''))
   const session = useSessionGeneration()
   const isVisible = (): boolean => subject().visible

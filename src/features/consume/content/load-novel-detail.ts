@@ -43,7 +43,7 @@ export interface NovelDetailLoad {
   releaseId: string
   pageCache?: PageCache
   fetchDetail: (releaseId: string) => Promise<NovelDetailResult>
-  /** Called once or twice. Whoever loads again meanwhile drops it. */
+  /** Called with the stored copy, if there is one, and with the server's answer. A caller that has loaded anew ignores both. */
   paintStatic: (snapshot: NovelDetailSnapshot) => void
 }
 

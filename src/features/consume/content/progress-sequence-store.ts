@@ -28,7 +28,7 @@ export function createProgressSequenceStore(store: Pick<KeyValueStorage, 'get' |
   }
 
   return {
-    /** The number is used up, whatever becomes of its report. */
+    /** The number is used up, also if its report is lost. */
     next(key: string): number {
       const number = readLast(key) + 1
       keep(key, number)

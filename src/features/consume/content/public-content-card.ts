@@ -91,7 +91,7 @@ function readTags(value: unknown): string[] {
   throw new PublicContentCardDecodeError('tags must be a string array')
 }
 
-/** A hidden owner has no face, whatever was sent. */
+/** A hidden owner has no picture, also if the server has sent one. */
 function ownerAvatarOf({ ownerUserId, ownerAvatarUrl }: RawRecord): string | null {
   return ownerUserId !== ANONYMOUS_OWNER && isHttpUrl(ownerAvatarUrl) ? ownerAvatarUrl : null
 }

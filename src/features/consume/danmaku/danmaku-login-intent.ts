@@ -44,7 +44,7 @@ export async function stashDanmakuLoginIntent(intent: DanmakuLoginIntent): Promi
   await navigateToLogin(stashed.returnRoute, { gate: true })
 }
 
-/** Whoever asks first empties the stash, also when the draft belongs to another video. */
+/** The first call empties the stash, also when the draft belongs to another video. */
 export function consumeDanmakuLoginIntent(scopeKey: string): DanmakuLoginIntent | null {
   const intent = stashed
   stashed = null

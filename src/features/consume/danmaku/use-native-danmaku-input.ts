@@ -33,7 +33,7 @@ export function useNativeDanmakuInput(
   const input = findDanmakuInput()
   const isSupported = ref(Boolean(input))
   const isInUse = computed(() => isSupported.value && !props.landscapeFullscreen && !props.minorMode)
-  // Whatever goes wrong, the composer takes over with the same draft.
+  // After a failure, the composer takes over with the same draft.
   if (input) followScreen(input, ownerPrefix, props, handlers, isInUse, () => (isSupported.value = false))
   return isInUse
 }

@@ -1,6 +1,5 @@
 /*
- * What a tap on the home page may open. Whoever loads a part names all the files that it needs: here that costs the first page
- * nothing.
+ * What a tap on the home page may open. An import names all the files that its part needs: here that costs the first page nothing.
  */
 export const loadCommentsSheet = () => import('../comments/CommentsSheet.vue')
 export const loadEpisodeSelectorSheet = () => import('../player/EpisodeSelectorSheet.vue')

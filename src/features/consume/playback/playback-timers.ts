@@ -1,6 +1,6 @@
 export type TimerHandle = ReturnType<typeof setTimeout>
 
-/** One-shot timers. Whoever creates a player may drive them with a clock of its own. */
+/** One-shot timers. A player can be given others, with a clock of their own. */
 export interface PlaybackTimers {
   schedule(action: () => void, delayMs: number): TimerHandle
   cancelScheduled(handle: TimerHandle): void

@@ -7,7 +7,7 @@ export const splitReaderParagraphs = (body: string): string[] =>
     .map((paragraph) => paragraph.trim())
     .filter(Boolean)
 
-/** Whoever may not read the story sees how it begins. */
+/** People who may not read the story see how it begins. */
 export function limitPreviewParagraphs(paragraphs: string[], canReadFull: boolean): string[] {
   const [first] = paragraphs
   if (canReadFull || first === undefined) return paragraphs

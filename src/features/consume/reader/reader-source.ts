@@ -29,7 +29,7 @@ function sourceOf(text: (name: ReaderQueryName) => string): ReaderSource | null 
   return releaseId ? { kind: 'release', releaseId, ...(token && { token }) } : null
 }
 
-/** The story's id, whichever kind it is. */
+/** The id of the published story or of the manuscript. */
 export const storyIdOf = (source: ReaderSource): string =>
   source.kind === 'release' ? source.releaseId : source.novelId
 

@@ -84,7 +84,7 @@ export function useSharePage() {
       if (isPromo.value && access.value) void preview.play(access.value.card)
     },
     openDownload,
-    // Whoever has the app finds the way into it on the same page as everybody else.
+    // In a browser, the download page also leads into an app that is installed.
     openApp(): void {
       if (!__PHONE__) openDownload()
       else if (access.value) void openDetail(access.value)

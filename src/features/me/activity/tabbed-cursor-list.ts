@@ -76,7 +76,7 @@ export function createTabbedCursorList<Tab extends string, Item>(options: Tabbed
       tab.value = next
       void current().ensure()
     },
-    /** Nothing is left in any tab, whatever is still being read. */
+    /** Nothing is left in any tab. Reads that are under way no longer count. */
     empty(): void {
       lists.clear()
       current().put(pageOf(createAccountCursorList<Item>(readSessionOwner())))

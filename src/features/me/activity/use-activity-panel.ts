@@ -11,7 +11,7 @@ export interface ActivityPanelProps {
   contentKind: 'novel' | 'drama'
   /** Nothing is read for ''. */
   accountKey: string
-  /** Outlives the panel: whoever comes back soon finds the lists as they were. */
+  /** Outlives the panel: opened again soon, it has the lists as they were. */
   cache: MineActivityCache
   /** Each change has the list read again. */
   revision: number

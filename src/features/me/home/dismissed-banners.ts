@@ -1,4 +1,4 @@
 import { shallowReactive } from 'vue'
 
-/** Whoever has closed the banner about points sees it again when the app was closed. */
+/** People who have closed the banner about points. They see it again after the app's next start. */
 export const dismissedPointsBannerUsers = shallowReactive(new Set<string>())

@@ -17,7 +17,7 @@ const EVENTS = {
   settings: 'open-settings',
 } as const
 
-/** Whoever looks up a record of promo videos comes back to the tab itself, from everywhere else to the open drawer. */
+/** Records of promo videos lead back to the tab itself, all other pages to the open drawer. */
 export function followMenu(action: MineServiceAction, tell: TellMineHome, markMenuForReturn: () => void): void {
   if (action === 'want' || action === 'sponsor' || action === 'endorse') return tell('open-promo-record', action)
   markMenuForReturn()

@@ -18,8 +18,8 @@ export interface AssetMediaSource {
 }
 
 /**
- * "forbidden": whatever was read before must be dropped. "unknown": a write may have been done, so look at the asset instead
- * of sending it again.
+ * "forbidden": drop all that was read before. "unknown": a write may have been done, so look at the asset instead of sending it
+ * again.
  */
 export type AssetLibraryErrorCode = 'invalid' | 'unavailable' | 'not_found' | 'conflict' | 'forbidden' | 'unknown'
 

@@ -30,7 +30,7 @@ const FILE_WITHIN_MS = 5000
 export function createAssetVoiceRecorder(options: AssetVoiceRecorderOptions) {
   const { purpose = 'microphone-cast', onTake, onPhase, onError } = options
   let phase: VoiceRecorderPhase = 'idle'
-  /** Moves with every recording and every end of one: whatever an earlier one still tells is void. */
+  /** Grows with every recording and every end of one: news of an earlier one no longer counts. */
   let attempt = 0
   let isDisposed = false
   let speaking: VoiceTake | undefined
@@ -42,7 +42,7 @@ export function createAssetVoiceRecorder(options: AssetVoiceRecorderOptions) {
     onPhase(next)
   }
 
-  /** Gives up what is being recorded, and whatever is still asked. */
+  /** Gives up the recording, or the open question for the microphone. */
   function interrupt(): void {
     attempt += 1
     clearTimeout(timer)
@@ -69,7 +69,7 @@ export function createAssetVoiceRecorder(options: AssetVoiceRecorderOptions) {
       const isAllowed = await mayListen(recorder, purpose, isCurrent)
       if (!isCurrent()) return
       if (!isAllowed) return enter('idle')
-      // Whoever speaks now would be heard in it.
+      // Other voices of the app stop: they would be heard in the recording.
       takeVoice(() => undefined)()
       const take = await recorder.open()
       if (!isCurrent()) return take.cancel()

@@ -21,7 +21,7 @@ export function createLibraryRoom(port: AssetLibraryPort) {
     setActive: (isSeen: boolean): void => void (isActive.value = isSeen),
     /** Call it before waiting. The result tells whether the same view is still on, and was never left. */
     capture: () => whileSame(() => visit),
-    /** Whatever was begun in the view before is void. */
+    /** Answers to the view before no longer count. */
     enter(next: LibraryView): void {
       visit += 1
       view.value = next

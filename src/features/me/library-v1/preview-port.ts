@@ -39,7 +39,7 @@ export function createLocalPreviewAssetPort(): AssetLibraryPort {
     return cloneJsonValue(next)
   }
 
-  /** Nothing draws by the clock: whoever looks finds what is done by now. */
+  /** There is no timer: each call first finishes the drawings that are due. */
   function settleGenerations(): void {
     for (const [assetId, endsAt] of generationEnds) {
       const asset = assets.get(assetId)

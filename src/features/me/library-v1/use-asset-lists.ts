@@ -9,9 +9,9 @@ import { reconcileUnknownGeneration } from './unknown-operations'
 /** One list for each kind of asset. What was loaded once is shown at once, and read again. */
 export function useAssetLists(port: AssetLibraryPort) {
   const kind = shallowRef<AssetKind>(port.preview ? 'character' : 'prop')
-  /** As the newest answer has them, whatever it was asked for. */
+  /** Of all kinds, as the newest answer has them. */
   const counts = shallowRef<AssetLibraryPage['counts'] | null>(null)
-  /** Where each list was left. Whoever draws it keeps this up to date. */
+  /** Where each list was left. `AssetCatalogue` keeps it up to date. */
   const places = new Map<AssetKind, number>()
 
   async function readPage(ofKind: AssetKind, cursor: string | null) {

@@ -130,7 +130,7 @@ export function useAssetVoice(room: LibraryRoom, { asset, onSaved }: VoiceOption
     })
   }
 
-  /** Ends whatever makes or hears a sound. What waits to be saved stays. */
+  /** Ends playing, recording and the check of a picked sound. A sound that waits to be saved stays. */
   function rest(): void {
     checking.value?.cancel()
     checking.value = null

@@ -60,7 +60,7 @@ export function useLibraryCatalog(client: PersonalLibraryClient, isActive: () =>
 
     const ask = (cursor: string | null, signal: AbortSignal) => client.list(ownKind, cursor, archived, signal)
 
-    /** Reads on until there are as many as before: whoever has changed something far down stays there. */
+    /** Reads on until there are as many as before: after a change far down, the list stays there. */
     async function readAgain(signal: AbortSignal): Promise<LibraryAssetPage> {
       const { items: shown, page: before } = list.state.value
       let page = await ask(null, signal)

@@ -25,7 +25,7 @@ export function usePersonalLibrary(ownerId: string, leave: () => void) {
     catalog,
     form,
     thumbnails,
-    /** One step: out of the form, then out of the library. Whatever is being sent is waited for. */
+    /** One step: out of the form, then out of the library. While a change is being sent, it does nothing. */
     back(): void {
       if (form.deed.value) return
       if (form.openingId.value !== null) form.stopOpening()

@@ -14,7 +14,7 @@ interface ProfileSaving {
   /** Null when only pictures are saved. */
   changes: ProfileChanges | null
   isCurrent(): boolean
-  /** The server has this picture now, whatever becomes of the rest. */
+  /** The server has this picture now, also if the rest fails. */
   keep(kind: ProfilePicture, profile: ConsumerProfile): void
 }
 

@@ -32,7 +32,7 @@ export function useCachePage() {
   async function clear(): Promise<void> {
     if (state.isClearing || state.isLoading || !state.statistics?.totalBytes) return
     const isSamePerson = captureSessionCurrency()
-    // Whatever is still being measured was there before.
+    // A measurement that is under way tells of the time before.
     visit.begin()
     state.isClearing = true
     state.error = ''

@@ -4,7 +4,7 @@ import { abortMediaUploadSession } from '@/features/launch/apply/premiere-applic
 import type { AccountClosure } from './account-closure'
 import { closureFailure, type ClosureResult } from './closure-failures'
 
-/** Whoever is leaving has no access any more. What they were uploading ends with their account, and needn't hold them up. */
+/** A closure ends its owner's access. Their uploads end with the account, so a refusal counts as done. */
 const abortUpload: typeof abortMediaUploadSession = async (uploadSessionId) => {
   const result = await abortMediaUploadSession(uploadSessionId)
   const isForbidden = !result.ok && result.status === 401

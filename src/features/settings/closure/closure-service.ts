@@ -34,7 +34,7 @@ function checkClosure(data: unknown, state?: AccountClosureState, otherwise = ''
   }
 }
 
-/** Call it before you ask. Whoever has signed in by the time that the answer comes stays signed in. */
+/** Call it before you ask. Somebody else who has signed in by the time of the answer stays signed in. */
 function prepareToLeaveRecovery(): () => Promise<void> {
   const before = readSessionOwner()
   return async () => {
@@ -58,7 +58,7 @@ async function findInState(state: AccountClosureState): Promise<ClosureResult<Ac
 /** A browser has no token that opens a closure. It shows what the server said when its user asked to leave. */
 let submittedHere: AccountClosure | undefined
 
-/** Null: the account isn't being closed. Whoever was kept from signing in by a closure that is over can do so again. */
+/** Null: the account isn't being closed. Once a closure is over, its owner can sign in again. */
 export async function fetchAccountClosure(): Promise<ClosureResult<AccountClosure | null>> {
   const isLeaving = hasPendingAccountClosure()
   if (isLeaving && submittedHere) return { ok: true, data: submittedHere }
@@ -108,7 +108,7 @@ export async function submitAccountClosure(
   })
 }
 
-/** Whoever has changed their mind has to sign in again. */
+/** The account's owner then has to sign in again. */
 export async function cancelAccountClosure(closureId: string): Promise<ClosureResult<AccountClosure>> {
   const id = closureId.trim()
   if (!id) return closureFailure('invalid', '注销申请不存在', false)

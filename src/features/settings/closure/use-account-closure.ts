@@ -38,7 +38,7 @@ export function useAccountClosure() {
     return state.closure ? VIEWS[state.closure.state] : 'confirm'
   })
   onShow(() => {
-    // Whoever has changed their mind is signed out, and reads here what to do next.
+    // After a cancelled closure its owner is signed out, and reads here what to do next.
     if (view.value === 'canceled') return
     state.isAllowed = requireConsumerSession('/pages/me/account-closure')
     if (state.isAllowed) void load()
@@ -60,7 +60,7 @@ export function useAccountClosure() {
     state.isLoading = false
   }
 
-  /** Whoever stays keeps their recordings. */
+  /** Deletes the recordings, unless the closure was cancelled. */
   async function cleanUp(): Promise<void> {
     if (!state.closure || state.closure.state === 'cancelled') return
     const result = await cleanupClosureRecordings(state.closure)

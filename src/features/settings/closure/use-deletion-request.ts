@@ -14,7 +14,7 @@ import type { ClosureFailure } from './closure-failures'
 import { cleanupClosureRecordings } from './closure-recordings'
 import { CLOSURE_FALLBACKS, requestClosureChallenge, submitAccountClosure } from './closure-service'
 
-/** Whoever asks to leave proves with a code that the phone is theirs. */
+/** Asks for the account's closure, with a code that is sent to its phone. */
 export function useDeletionRequest() {
   const { form, countdown, sendCode, submit, showFailure, forget } = useSmsChallenge()
   const sent = reactive({ phoneMasked: '' })

@@ -8,7 +8,7 @@ import {
 } from '@/platform/font-scale'
 import { storage } from '@/platform/storage'
 
-/** How large the texts of the whole app are, on this phone and for whoever uses it. */
+/** How large the texts of the whole app are, on this phone and for everybody who uses it. */
 export function useFontSize() {
   const preference = shallowRef(readFontScalePreference())
   const error = shallowRef('')

@@ -13,7 +13,7 @@ const record = createSavedRecord<NotificationPreferences, NotificationKind | 'ma
   read: fetchNotificationPreferences,
 })
 
-/** The switches of whoever is signed in. All pages show the same ones. */
+/** The switches of the signed-in person. All pages show the same ones. */
 export function useNotificationSwitches() {
   record.forgetOthers()
   return {

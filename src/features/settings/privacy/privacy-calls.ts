@@ -108,7 +108,7 @@ export const listInterviewAuthorizations = async (): Promise<PrivacyResult<reado
   return outcome.ok ? { ok: true, data: outcome.data.items } : outcome
 }
 
-/** Gives why it didn't work, or nothing. Whoever is back may stand in any feed. */
+/** Gives why it didn't work, or nothing. The feeds load again: each may have works of that person. */
 export async function removeFromPrivacyBlacklist(userId: string): Promise<string | null> {
   if (!v.is(id, userId)) return '黑名单用户标识无效'
   try {

@@ -64,7 +64,7 @@ export const privacyPreferencesSchema = v.object({
   followFansVisibility: choice('followFansVisibility'),
   defaultWorkVisibility: choice('defaultWorkVisibility'),
   personalizedRecommendations: v.boolean(),
-  /** Grows with each change, on whatever phone. */
+  /** Grows with each change, on any phone. */
   revision: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
   updatedAt: v.nullable(instant),
 })

@@ -122,7 +122,7 @@ export function createSwitchCarousel({ count, unit, changed, clock = frameClock 
       return true
     },
 
-    /** Also ends whatever moves. */
+    /** Also ends a movement. */
     reset(index: number): void {
       if (isDisposed) return
       stopFrame()

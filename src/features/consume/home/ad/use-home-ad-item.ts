@@ -25,8 +25,8 @@ export interface HomeAdItemOptions {
 }
 
 /**
- * Lays the phone's window with the ad over its card in the feed while the card is at rest before the viewer, and hands the
- * viewer back to the feed. Whatever goes wrong takes the card out of the feed. Call it in a setup inside the home page.
+ * Lays the phone's window with the ad over its card in the feed while the card is at rest before the viewer, and hands the viewer
+ * back to the feed. A failure takes the card out of the feed. Call it in a setup inside the home page.
  */
 export function useHomeAdItem({ feed, measureAdSlot, ...options }: HomeAdItemOptions) {
   const swiperDuration = ref(CARD_DURATION_MS)

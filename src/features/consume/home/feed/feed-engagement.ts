@@ -96,7 +96,7 @@ export function createFeedEngagement(core: HomeFeedCore) {
     like: (card: PublicContentCard) => toggleAndTell(card, 'like'),
     favorite: (card: PublicContentCard) => toggleAndTell(card, 'favorite'),
     interactionUnconfirmed(releaseId: string, kind: EngagementKind): boolean {
-      // Read, so that whoever shows it is drawn again with every change.
+      // Read, so that components are drawn again with every change.
       return revision.value >= 0 && engagementCache.get(releaseId, kind) === null
     },
     interactionPending: (releaseId: string, kind: EngagementKind): boolean => pending.has(keyOf(releaseId, kind)),

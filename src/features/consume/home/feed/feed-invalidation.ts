@@ -29,7 +29,7 @@ export async function invalidateFeedAfterBlacklistChange(): Promise<void> {
 /** Call it when somebody may be followed now, or no longer: what the phone keeps of the follow feed doesn't know of it. */
 export async function invalidateFollowFeed(): Promise<void> {
   const { feedTab, mode } = getHomeFeedStore().getSnapshot()
-  // Whoever found it empty has gone to look for people.
+  // The viewer of an empty follow feed has gone to look for people, and comes back to it.
   if (feedTab === 'follow' && mode === 'empty') setHomeTabIntent('follow')
   const [owner, token] = [feedCacheOwnerKey('follow'), await loadFeedCacheToken()]
   if (owner && token) await createFeedPageCache(getPageCache()).drop('follow', `${owner}.${token}`)

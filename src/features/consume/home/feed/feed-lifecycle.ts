@@ -114,7 +114,7 @@ export function useFeedLifecycle(core: HomeFeedCore, parts: LifecycleParts) {
     if (account.getSessionGeneration() === memory.sessionGeneration) return
     preparer.clear()
     const isExpired = account.getMode() === 'expired'
-    // Whoever signs in again comes back to where they were.
+    // The next sign-in leads back to the follow feed.
     if (memory.isVisible && view.feedTab.value === 'follow' && isExpired) setHomeTabIntent('follow')
     forgetList()
   })

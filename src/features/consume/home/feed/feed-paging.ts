@@ -50,7 +50,7 @@ export function createFeedPaging(core: HomeFeedCore) {
       const own = cursor.value
       const accept = reader.beginRead()
       const result = await fetchHomeFeedPage('recommend', { cursor: own })
-      // Whoever changed them goes on from here.
+      // Another load has changed the list or the cursor, and reads on itself.
       if (memory.sequence !== sequence || cursor.value !== own) return
       if (!scope.isCurrent() || isScopeChanged(result)) break
       const problem = problemOf(result, own)

@@ -44,7 +44,7 @@ export function createFeedPresentation(core: HomeFeedCore) {
     playback.setItems(view.items.value)
   }
 
-  /** `keepsPlace`: whoever loads the same list again comes back to the work that they were at. */
+  /** `keepsPlace`: the same list, loaded again, opens at the work that was on stage. */
   function clear(keepsPlace = false): void {
     leftReleaseId = keepsPlace ? (core.activeItem()?.releaseId ?? leftReleaseId) : null
     view.items.value = []

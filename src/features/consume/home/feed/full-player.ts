@@ -77,7 +77,7 @@ export function createFullPlayer(core: HomeFeedCore, { analytics, preparer, prev
     const isOver = isStillThere && player.state === 'ended' && playbackRequested
     if (isOver && playback.beginSeekGesture()) playback.endSeekGesture(0)
     if (entryVideo) cancelEntryWarmup(entryVideo)
-    // Whoever was led elsewhere, or went back meanwhile, has nothing to try again.
+    // After any other reason the viewer was led elsewhere or went back, and has nothing to try again.
     if (outcome.reason === 'failed') showToast({ text: '暂时无法打开完整剧，请重试' })
   }
 

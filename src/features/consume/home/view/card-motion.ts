@@ -20,7 +20,7 @@ export interface Release {
 /** By how many cards a swipe moves on: never more than one. */
 export function stepOf({ offset, travel, speed }: Release): -1 | 0 | 1 {
   if (Math.abs(speed) < FLICK_SPEED) return Math.abs(offset) > LEAST_DISTANCE ? signOf(offset) : 0
-  // Whoever flicks back wants to stay.
+  // A flick back keeps the card.
   return signOf(speed) === signOf(travel) ? signOf(speed) : 0
 }
 

@@ -79,7 +79,7 @@ export function createCardTrack({ element, count, isCircular, onArrived }: CardT
     arriveAfter({ positionAt: () => place }, nextTick())
   }
 
-  /** Resolves once the movement is on the screen: whatever is done before that delays it. */
+  /** Resolves once the movement is on the screen: work before that would delay it. */
   async function glide(to: number, durationMs: number, speed = 0): Promise<void> {
     const track = element()
     if (!track || durationMs <= 0) return jump(to)

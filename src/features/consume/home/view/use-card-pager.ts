@@ -32,7 +32,8 @@ export function useCardPager<Item>(options: CardPagerOptions<Item>) {
   let shownKey: string | undefined
   let isTelling = false
 
-  // They keep the order in which they came, whatever it is now: an element that is moved in the document loses its video.
+  // They keep the order in which they came, also when the list has another one: an element that is moved in the document loses its
+  // video.
   const cards = computed<readonly CardPlace<Item>[]>((before = []) => {
     const now = items().map((item, index) => ({ key: itemKey(item), item, index }))
     const byKey = new Map(now.map((card) => [card.key, card]))
@@ -73,7 +74,7 @@ export function useCardPager<Item>(options: CardPagerOptions<Item>) {
     shownKey = next.key
     isTelling = true
     await track.glide(place + step, durationMs, speed)
-    // Whoever swipes on before that is told of once.
+    // After another swipe before that, only the last card is told.
     if (shownKey !== next.key) return
     isTelling = false
     // Now that the card is on its way, the owner may start its video.

@@ -71,7 +71,7 @@ it.each([
     happen(held)
     await nextTick()
     expect(held.hold.rate.value).toBe(rate)
-    // Whatever became of the speed, this touch was no tap.
+    // At any speed, this touch was no tap.
     held.hold.end()
     expect(held.hold.suppressTap()).toBe(true)
     pass(350)

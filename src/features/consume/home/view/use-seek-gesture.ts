@@ -14,7 +14,7 @@ export interface SeekGestureOptions {
   onEnd: (seconds: number) => void
 }
 
-/** Lets a finger, a mouse or a keyboard choose a moment of a video. Whoever listens moves the video. */
+/** Lets a finger, a mouse or a keyboard choose a moment of a video. The callbacks move the video. */
 export function useSeekGesture(options: SeekGestureOptions) {
   const { canSeek, positionSeconds, durationSeconds } = options
   /** The chosen moment; null while nobody chooses. */

@@ -18,7 +18,7 @@ export function createVisitorId(): string {
   return uuid.slice(0, VARIANT_PLACE) + variant.toString(16) + uuid.slice(VARIANT_PLACE + 1)
 }
 
-/** By whom videos are watched on this phone. Nobody's name is tied to it, and whoever is signed out can replace it. */
+/** The id under which videos are watched on this phone. No name is tied to it, and `reset` replaces it. */
 export function createPlaybackVisitor(store: Pick<KeyValueStorage, 'get' | 'set'> = storage) {
   let currentId: string | undefined
   let resetCount = 0

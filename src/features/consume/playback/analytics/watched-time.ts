@@ -21,7 +21,7 @@ export interface WatchMoment {
   durationMs: number
 }
 
-/** Fast playback and late reports included; whoever jumps ahead moves further. */
+/** Fast playback and late reports included; a longer step is a jump. */
 const isPlausible = (advanceMs: number, elapsedMs: number): boolean => advanceMs > 0 && advanceMs <= 2 * elapsedMs + 250
 
 function isNaturalStep(from: Sample, to: Sample): boolean {

@@ -20,7 +20,7 @@ export interface EpisodeDepartures {
   clear(): void
 }
 
-/** The episodes that were left a moment ago: whoever swipes back goes on with the same watching. */
+/** The episodes that were left a moment ago: swiping back goes on with the same watching. */
 export function createEpisodeDepartures(sessionKey: () => string, now: () => number): EpisodeDepartures {
   // In the order in which they were left.
   const departures = new Map<string, EpisodeDeparture>()

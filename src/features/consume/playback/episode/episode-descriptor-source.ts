@@ -71,7 +71,7 @@ export function createEpisodeDescriptorSource(dependencies: EpisodeDescriptorDep
     return prepared
   }
 
-  /** Whatever was prepared is forgotten, also when it was for another episode. */
+  /** The prepared episode is forgotten, also when it was another one. */
   function take(releaseId: string, episodeId: string): EpisodeHandover | undefined {
     const taken = prepared
     prepared = undefined

@@ -174,7 +174,7 @@ it.each<[string, (playback: EpisodePlayback) => void, boolean]>([
   await pass(0)
   expect(lastOrder(playback)).toBe(autoplay ? 'night-540p-1: play' : 'night-540p-1: pause')
   expect(playback.snapshot.value.autoplay).toBe(autoplay)
-  // Whoever has seen it begin, or has begun it, may look away and come back.
+  // Once the video has played, it goes on when the page is shown again.
   if (!autoplay) playback.togglePlayback()
   playAt(playback, 1)
   playback.setPageVisible(false)

@@ -12,8 +12,8 @@ import {
 } from './home-playback-types'
 
 /**
- * Gets new addresses for previews whose old ones ended or were refused. An entry is asked for once at a time, whoever
- * needs it. Automatic refreshing stops after one try per activation: a broken video must not ask for ever.
+ * Gets new addresses for previews whose old ones ended or were refused. An entry has one request at a time, which all callers
+ * share. Automatic refreshing stops after one try per activation: a broken video must not ask for ever.
  */
 export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefresh {
   const { state, options } = core

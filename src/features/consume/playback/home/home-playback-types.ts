@@ -97,7 +97,7 @@ export interface HomePlaybackState {
   canRetry: boolean
   network: PlaybackNetwork
   pendingRecovery: Recovery | null
-  /** Grows with every activation, hide and end; whoever waited compares it. */
+  /** Grows with every activation, hide and end: compare it after a wait. */
   activationGeneration: number
   isVisible: boolean
   isDisposed: boolean

@@ -2,7 +2,7 @@ import { watch } from 'vue'
 import { replacePageQuery, topPage, usePage } from '@/platform/page-host'
 import type { PlayerPageView } from './player-page-core'
 
-/** The address names the episode that is shown, so that whoever loads the page again finds it. */
+/** The address names the episode that is shown, so that the page opens it again after a reload. */
 export function useEpisodeInAddress({ model, isVisible }: PlayerPageView): void {
   const page = usePage()
 

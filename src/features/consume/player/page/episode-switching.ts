@@ -32,7 +32,7 @@ export function createEpisodeSwitching(core: PlayerPageCore, { analytics, neighb
     void core.load(releaseId, episodeId, { continuePlayback: way === 'ended' })
   }
 
-  /** Whoever swipes back finds the episode as it was. */
+  /** Swiping back then finds the episode as it was. */
   function rememberDeparture(): void {
     const { descriptorState, player } = playback.snapshot.value
     const isFine =

@@ -3,7 +3,7 @@ import type { EpisodeNeighbours } from './episode-neighbours'
 
 /** Tells the player of the phone's network and memory. Gives the call that ends it. */
 export function followPhone(neighbours: EpisodeNeighbours): () => void {
-  /** Whatever is told by an event is newer than the first answer. */
+  /** An event is newer than the first answer, which then no longer counts. */
   let isAnswerWanted = true
   const removers = [
     onMemoryWarning(neighbours.takeMemoryWarning),

@@ -1,6 +1,6 @@
 import type { PlayerSnapshot } from '@/components/consume/player-types'
 
-/** Progress comes several times a second. Whoever moves further has jumped. */
+/** Progress comes several times a second. A longer step is a jump. */
 const MAX_STEP_MS = 2000
 
 /** Adds up how much of a video was really watched, and tells the total whenever it has grown by `portionMs`. */

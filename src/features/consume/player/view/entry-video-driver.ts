@@ -30,7 +30,7 @@ export interface EntryVideoOptions {
   onFallback(positionSeconds?: number): void
 }
 
-/** Drives the phone's own player of an episode. Whatever goes wrong, it steps back once and for good. */
+/** Drives the phone's own player of an episode. A failure ends it for good, and calls `onFallback` once. */
 export function createEntryVideoDriver(options: EntryVideoOptions) {
   const { token, surface, module, frameSignal, onVideoSize, onFallback } = options
   const { handlers } = surface

@@ -24,7 +24,7 @@ export function createChapterListening({ nextChapter, notifyFailure }: ChapterLi
   const status = ref<ListeningStatus>('idle')
   const speech = shallowRef<ReaderSpeechMark | null>(null)
   const player = createVoicePlayer({ playing, paused, progress, ended, failed: fail })
-  /** Whatever was begun under an earlier run no longer counts. */
+  /** Work of an earlier run no longer counts. */
   let run = new AbortController()
   let target: ListenTarget | undefined
   let audio: ListenAudio | undefined

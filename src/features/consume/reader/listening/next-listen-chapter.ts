@@ -32,7 +32,7 @@ export function createNextListenChapter(core: ReaderCore, chapters: ChaptersOnSc
       if (signal.aborted || !next || !isStillOpen()) return false
       story.chapters = story.chapters.map((one) => (one.chapterId === next.chapterId ? next : one))
       core.noteMove()
-      // Whatever else was to be opened no longer is.
+      // Another chapter that was to be opened no longer is.
       story.openPending = false
       chapters.applyChapter(next)
       await nextTick()

@@ -20,11 +20,11 @@ interface Neighbours {
   chapterKey: () => string
   /** The reader has chosen the place on screen. */
   endPlacing(): void
-  /** The page as it stands, for whoever has to sign in first. */
+  /** The address of the page as it stands, to which a sign-in leads back. */
   loginReturnUrl(ratio: number): string
 }
 
-/** Lets whoever reads a published story listen to it instead, from the place on screen. */
+/** Reads a published story aloud, from the place on screen. */
 export function useReaderListening(neighbours: Neighbours) {
   const { core, chapters, isSample, chapterKey } = neighbours
   const { story } = core

@@ -33,7 +33,7 @@ interface Neighbours {
   progress: ReadingProgressSync
   readingTime: ReadingTime
   manuscriptRead: ManuscriptRead
-  /** Whoever listens is elsewhere now. */
+  /** Another chapter was opened, or the story can't be listened to any more. */
   cancelListening(): void
   /** The story belongs to somebody else, or to nobody. */
   resetReader(): void

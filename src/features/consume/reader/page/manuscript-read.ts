@@ -2,7 +2,7 @@ import { ref } from 'vue'
 import type { ReaderSource } from '../reader-source'
 import type { ReaderStory } from './reader-core'
 
-/** Notifications that count as read once their manuscript is on screen. Whoever opens the reader puts one in. */
+/** Notifications that count as read once their manuscript is on screen. The opener of a notification puts one in. */
 export const pendingManuscriptReads = new Map<string, { novelId: string; confirm: () => void }>()
 
 export type ManuscriptRead = ReturnType<typeof createManuscriptRead>

@@ -46,7 +46,7 @@ export interface ReaderMoment {
   isCurrent(): boolean
   /** Current, and the reader has not gone to another chapter meanwhile. */
   isUndisturbed(): boolean
-  /** Nothing has been opened since, whoever is signed in. */
+  /** Nothing has been opened since, also if somebody else is signed in now. */
   isLastMove(): boolean
   /** All is as it was, but somebody has signed in or out. */
   isForAnotherSession(): boolean
@@ -63,7 +63,7 @@ export function createReaderCore() {
 
   return {
     story,
-    /** Answers to whatever began before this no longer count. */
+    /** Answers to earlier loads no longer count. */
     beginLoad(): void {
       loads += 1
       isPlacing = true

@@ -8,7 +8,7 @@ const REPORT_AFTER_MS = 1500
 
 export type ReadingPlace = ReturnType<typeof createReadingPlace>
 
-/** Keeps the place of whoever reads: on this phone shortly after each movement, on the server after each pause. */
+/** Keeps the reader's place: on this phone shortly after each movement, on the server after each pause. */
 export function createReadingPlace({ story }: ReaderCore, progress: ReadingProgressSync) {
   let saving: ReturnType<typeof setTimeout> | undefined
   let reporting: ReturnType<typeof setTimeout> | undefined
@@ -40,7 +40,7 @@ export function createReadingPlace({ story }: ReaderCore, progress: ReadingProgr
       void progress.flush()
     },
     save,
-    /** Whoever leaves a chapter or the page may never come back to this moment. */
+    /** Keeps the place at once: the chapter or the page is being left. */
     settle(): void {
       clearTimeout(saving)
       clearTimeout(reporting)

@@ -81,7 +81,7 @@ export function createStoryLoading({ core, chapters, progress, theme, loadEngage
     return restored
   }
 
-  /** The answer belongs to an earlier session. Whoever is here now gets their own, or the page would wait for good. */
+  /** The answer belongs to an earlier session. The present one asks again, or the page would wait for good. */
   function loadAnew(load: StoryLoad, moment: ReaderMoment): void {
     if (moment.isForAnotherSession() && load.source.kind === 'release') void loadStory(load)
   }
@@ -168,7 +168,7 @@ export function createStoryLoading({ core, chapters, progress, theme, loadEngage
   return {
     loadStory,
     showSession,
-    /** Whoever touches the text has chosen a place: a load that is still under way must not take them from it. */
+    /** A touch on the text chooses a place: a load that is still under way must not leave it. */
     endPlacing(): void {
       if (core.isPlacing() && !story.openPending && story.paragraphs.length > 0) core.noteMove()
     },

@@ -81,7 +81,7 @@ export function useReaderPage() {
     endPlacing: loading.endPlacing,
   })
   let isActive = false
-  /** A manuscript belongs to whoever opened it. */
+  /** A manuscript belongs to the person who opened it. */
   let isOwnManuscript: (() => boolean) | undefined
 
   onLoad((query) => {

@@ -5,7 +5,7 @@ import { withQuery } from '@/lib/query'
 import { clampRatio, POSITIONS } from '../reader-ratio'
 import { isSignInMissing } from './submit-reading-progress'
 
-/** Where the server says that somebody stopped, on whichever phone. */
+/** Where somebody stopped reading, on any of their phones, as the server tells it. */
 export interface ReadingProgress {
   releaseId: string
   componentId: string

@@ -10,8 +10,8 @@ export function noteUnsentPlace(releaseId: string, isUnsent: boolean): void {
 }
 
 /**
- * The result tells whether the same person has read on here since the server last heard of them, from whichever phone. Call
- * it before the story opens, which notes places of its own.
+ * The result tells whether the same person has read on here since the server last heard of them, from any phone. Call it before the
+ * story opens, which notes places of its own.
  */
 export function recallUnsentPlace(releaseId: string): (heardAt: string) => boolean {
   const owner = readerStorage.get(keyOf(releaseId))

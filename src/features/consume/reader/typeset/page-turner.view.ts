@@ -3,7 +3,7 @@ import { displacementOf } from './page-drag'
 import { createSheetMotion } from './sheet-motion.view'
 import type { TextFlow } from './text-flow.view'
 
-/** Moves the pages in the window. Whatever interrupts a movement, the page then lies where it was going to. */
+/** Moves the pages in the window. After an interrupted movement, the page lies where it was going to. */
 export function createPageTurner(flow: TextFlow, options: { isStill(): boolean; onRest(): void }) {
   const motion = createSheetMotion(options.isStill)
   /** The chapter that is being left. */

@@ -33,7 +33,7 @@ export interface WritingView {
   readonly contractBusy: boolean
   readonly readinessHint: string | null
   readonly completed: CompletedStory | null
-  /** A finished story has its place among the words of the chat; all other news stand at their end. */
+  /** A finished story has its place among the words of the chat; all other news stands at their end. */
   readonly manuscript: { readonly key: string; readonly timestamp: number } | null
   readonly notice: WritingNoticeView | null
   readonly window: WritingWindowView

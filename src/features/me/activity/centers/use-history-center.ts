@@ -18,7 +18,7 @@ export function useHistoryCenter() {
     fetch: (tab, page) => fetchHistoryPage({ ...page, contentKind: contentKindOf(tab) }),
   })
   const notice = shallowRef('')
-  /** Whether whoever was asked to confirm is still there; null while nobody is asked. */
+  /** Whether the person who was asked to confirm is still there; null while nobody is asked. */
   const isAskedStill = shallowRef<(() => boolean) | null>(null)
   let isClearing = false
   let isOpen = true

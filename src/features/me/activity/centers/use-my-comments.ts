@@ -15,7 +15,7 @@ export function useMyComments() {
     fetch: (category, page) => fetchMyCommentsPage({ ...page, category }),
     keepsLength: true,
   })
-  /** Whoever is shown the page first, or signs in as somebody else, waits for both. */
+  /** On the first visit, and after a change of account, the page waits for both tabs. */
   const isStarting = shallowRef(true)
   let owner = ''
 

@@ -45,7 +45,7 @@ const sameOr = <Value>(previous: Value | undefined, next: Value): Value =>
 
 export type MineWorks = ReturnType<typeof useMineWorks>
 
-/** Profile and works of whoever is signed in, as long as their page is open. The account's own cache reads and keeps them. */
+/** Profile and works of the signed-in person, as long as the page is open. The account's own cache reads and keeps them. */
 export function useMineWorks() {
   const cache = shallowRef<MineResourceCache | null>(null)
   const accountKey = shallowRef('')
@@ -53,7 +53,7 @@ export function useMineWorks() {
   const isVisible = shallowRef(false)
   const savedScrollTop = shallowRef(0)
   const guestTab = shallowRef<WorksTab>('novels')
-  /** It waits for whoever is signed in: when the app starts, that is found out later. */
+  /** It waits for the session, which is only known some time after the app's start. */
   let askedTab: WorksTab | undefined
   let stopHearing: (() => void) | undefined
 

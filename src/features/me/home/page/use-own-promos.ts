@@ -78,7 +78,7 @@ export function useOwnPromos(works: MineWorks) {
     },
     openProduction(row: PromoProductionRow): void {
       if (row.canContinue || row.finalAssetId) productions.resume(row)
-      // There is nothing behind it. Whoever taps it shall hear that it was meant so.
+      // This row leads nowhere. A tap tells its state.
       else showToast({ text: row.statusLabel })
     },
     /** Begins a story's video, or goes on with the one that there is. */

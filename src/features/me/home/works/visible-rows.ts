@@ -46,7 +46,7 @@ export interface RowLayout {
 export function measuredRows({ contentTop, rows }: RowLayout, scrollTop: number, viewportHeight: number): RowRange {
   const last = rows.at(-1)
   const listHeight = last ? last.top + last.height : 0
-  // Whoever has scrolled beyond the list still sees its end in what was kept of it.
+  // Beyond the list, its last screenful still counts as visible.
   const top = Math.min(scrollTop - contentTop, Math.max(0, listHeight - viewportHeight))
   const start = countLeading(rows, (row) => row.top + row.height <= top)
   return {

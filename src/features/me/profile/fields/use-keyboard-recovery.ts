@@ -27,7 +27,7 @@ export function useKeyboardRecovery(): Record<string, (event: Event) => void> {
     click: on(recovery.request),
     focus: on(recovery.focus),
     blur: on(recovery.blur),
-    // Whoever types has a keyboard, even if it is one of wires and keys.
+    // Typing shows that there is a keyboard, maybe an external one.
     keydown: recovery.dispose,
     compositionstart: recovery.dispose,
   }

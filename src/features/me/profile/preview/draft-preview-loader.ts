@@ -91,7 +91,7 @@ export function createDraftPreviewLoader({ readScope, fetchProfile, publish }: P
     reconcile(): void {
       if (loadedScope && loadedScope !== readKey()) invalidate()
     },
-    /** Whether the preview is open and still shows whoever is signed in. */
+    /** Whether the preview is open and still shows the signed-in person. */
     isCurrent: (): boolean => isActive && state.status !== 'invalid' && loadedScope === readKey(),
   }
 }

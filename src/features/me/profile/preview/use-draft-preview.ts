@@ -6,7 +6,7 @@ import { whileSame } from '@/lib/while-same'
 import { onShow } from '@/platform/page-host'
 import { createDraftPreviewLoader, EMPTY_DRAFT_PREVIEW, type DraftPreviewState } from './draft-preview-loader'
 
-/** What strangers see on the page of whoever changes it, and the premieres listed there. Call it in the page's setup. */
+/** What strangers see on the user's own page, and the premieres listed there. Call it in the page's setup. */
 export function useDraftPreview(readUserId: () => string) {
   const state = shallowRef(EMPTY_DRAFT_PREVIEW)
   const premieres = createPublicPremiereList()
