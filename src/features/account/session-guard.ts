@@ -1,7 +1,12 @@
 import { getConsumerSession, hasPendingAccountClosure } from '@/api/consumer-auth'
-import { isAiConsentRoute, isPublicLegalDocumentRoute, loginUrlWithRedirect } from '@/lib/routes/login-redirect'
-import { showToast } from '@/platform/messages'
-import { openPage, relaunchPage } from '@/platform/page-host'
+import {
+  currentRouteForRedirect,
+  isAiConsentRoute,
+  isPublicLegalDocumentRoute,
+  loginUrlWithRedirect,
+} from '@/lib/routes/login-redirect'
+import { showModal, showToast } from '@/platform/messages'
+import { openPage, relaunchPage, topPage } from '@/platform/page-host'
 import { accountConnections, type AiConsentConnection } from './account-connections'
 import { getAccountState } from './account-state'
 import { getConsumerLoginIdentity } from './login-identity'
@@ -55,6 +60,13 @@ export async function navigateToLogin(
   const url = loginUrlWithRedirect(route, options)
   const outcome = await openPage(url)
   if (!outcome.ok && outcome.reason === 'failed') await relaunchPage(url)
+}
+
+/** For a guest who has tapped on what only people with an account can do. The sign-in leads back to this page. */
+export async function offerSignIn(title: string): Promise<void> {
+  const page = topPage()
+  const answer = await showModal({ title, confirmText: '去登录' })
+  if (answer === 'confirmed' && topPage() === page) await navigateToLogin(currentRouteForRedirect(page), { gate: true })
 }
 
 export async function navigateRequiringSession(route: string): Promise<void> {

@@ -1,5 +1,7 @@
 import { shallowReactive, watch } from 'vue'
+import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { readNetworkType } from '@/platform/network'
 import { goBackOr, onLoad, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { castLinkQuery, readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
@@ -57,6 +59,8 @@ export function useCastAcceptPage() {
     isBusy: false,
     /** There is nothing left to answer: the next step is the upload. */
     isMaterialWanted: false,
+    /** The invitation names somebody, and a guest may be that person. */
+    isSignInWanted: false,
     standing: null as CastStanding | null,
   })
   let link: CastLink = readCastLink(page.options)
@@ -68,7 +72,7 @@ export function useCastAcceptPage() {
     link = readCastLink(page.options)
     const { invitationId, capability, role, isSample } = link
     const context = { ...(isSample ? SAMPLE_ACCEPT_TEXTS : ACCEPT_TEXTS), roleName: role || ACCEPT_TEXTS.roleName }
-    Object.assign(state, { context, notice: null, isMaterialWanted: false, standing: null })
+    Object.assign(state, { context, notice: null, isMaterialWanted: false, isSignInWanted: false, standing: null })
     if (!invitationId && !isSample) {
       acceptance = undefined
       state.isLoading = false
@@ -88,6 +92,7 @@ export function useCastAcceptPage() {
     if (invitation.roleName) state.context = { ...state.context, roleName: invitation.roleName }
     acceptance = applyCastDecision(createCastAcceptanceState(invitation), inChinese(decision))
     if (decision.kind === 'pending') return
+    state.isSignInWanted = decision.kind === 'account_mismatch' && !hasConsumerSession()
     state.standing = standingOf(invitation)
     if (isMaterialWanted(invitation)) return askForMaterial()
     // An invitation that was answered is no failure: its state says all.
@@ -159,6 +164,7 @@ export function useCastAcceptPage() {
       const role = state.context.roleName || link.role
       await openPage('/pages/cast/cast-upload', castLinkQuery({ ...link, role }))
     },
+    signIn: () => navigateToLogin(currentRouteForRedirect(page), { gate: true }),
     async leave(): Promise<void> {
       await goBackOr(() => redirectPage('/pages/h5/app-download'))
     },

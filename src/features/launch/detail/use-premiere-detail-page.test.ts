@@ -39,6 +39,13 @@ async function openDetail({ hasTicket = true } = {}) {
   return { ...page, network, toast: () => messages.state.toast?.text }
 }
 
+it("doesn't blame the network for a premiere that doesn't exist", async () => {
+  await openHall({ inSeconds: 600 })
+  const { result } = openPageSetup(usePremiereDetailPage, { premiereId: 'nowhere' })
+  await pass()
+  expect([result.hasFailed.value, result.isMissing.value]).toEqual([true, true])
+})
+
 it('reserves a seat and leads back', async () => {
   const { result } = await openDetail({ hasTicket: false })
   void result.act()

@@ -26,6 +26,7 @@ export function usePremiereDetailPage() {
   const presentation = shallowRef<PremiereDramaPresentation | null>(null)
   const isLoading = shallowRef(premiereId !== undefined)
   const hasFailed = shallowRef(false)
+  const isMissing = shallowRef(false)
   const actionPending = shallowRef(false)
   const runner = createLatestRequestRunner()
   const sharing = useNativeSharePanel()
@@ -52,6 +53,7 @@ export function usePremiereDetailPage() {
     isLoading.value = false
     if (!result.ok) {
       hasFailed.value = !detail.value
+      isMissing.value = result.status === 404
       return null
     }
     detail.value = result.data
@@ -116,6 +118,7 @@ export function usePremiereDetailPage() {
     presentation,
     isLoading,
     hasFailed,
+    isMissing,
     actionPending,
     sharing,
     load,

@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { hasConsumerSession, offerSignIn } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import { setFavorite } from '../../content/engagement-calls'
@@ -81,6 +82,7 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
     if (marks.favoriteBusy) return
     if (!release()) return void showToast({ text: '发布后才能收藏' })
     if (isSample()) return void showToast({ text: '该画布仅用于只读预览，不能收藏' })
+    if (!hasConsumerSession()) return offerSignIn('登录后可以收藏这个故事')
     const enabled = !marks.favorited
     const send = async (source: Release): Promise<void> => {
       const isCurrent = isStillOpen(source)
@@ -98,6 +100,7 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
     if (marks.wishBusy || marks.favoriteBusy || core.story.openPending) return
     if (isSample()) return void showToast({ text: '该画布仅用于只读预览，不能许愿' })
     if (!release()) return void showToast({ text: '发布后才能许愿' })
+    if (!hasConsumerSession()) return offerSignIn('登录后可以许愿成剧')
     const enabled = !marks.wished
     const send = async (source: Release): Promise<void> => {
       const isCurrent = isStillOpen(source)
