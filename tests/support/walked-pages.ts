@@ -4,7 +4,7 @@ import { closePageSetups } from './page-setup'
 
 /** A page in the hands of somebody who presses anything. */
 export interface WalkedPage {
-  /** Whatever is offered: the likeliest first. */
+  /** All that is offered, the likeliest first. */
   presses(): (() => unknown)[]
   /** Their user reads what it shows. */
   look?(): void

@@ -4,7 +4,7 @@ const WIDTH = 720
 const HEIGHT = 1560
 
 /**
- * The hall just before the film begins. The form stands where the screen is; whoever signs in sits behind the others.
+ * The hall just before the film begins. The form stands where the screen is; the user sits behind the others.
  * Short phones cut the picture at the top.
  */
 export function loginBackground() {

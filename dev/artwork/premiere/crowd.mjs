@@ -77,7 +77,7 @@ function clap(track, start, chance, { pitch, level }) {
   add(track, start, 0.06, (age) => palms((chance() - 0.5) * Math.exp(-age * 110), pitch) * level)
 }
 
-/** People behind the ropes: they talk, clap in waves, and cheer at whoever walks by. */
+/** People behind the ropes: they talk, clap in waves, and cheer at the guests who walk by. */
 export function welcome(seconds) {
   const chance = createChance(41)
   const track = murmur(seconds)

@@ -73,7 +73,9 @@ async function resolveContractLink(
 
 let isWaitedFor = (): boolean => false
 
-/** For somebody who is known again after their link has come. Whoever has gone on by themselves meets it after a sign-in. */
+/**
+ * The link of somebody whose session was restored after it had come. Once they have gone on by themselves, it waits for a sign-in.
+ */
 export function takeWaitingLink(): LinkTarget | null {
   const waiting = isWaitedFor() ? takePendingDeepLink() : null
   return waiting && consumeLinkIntent(waiting)
