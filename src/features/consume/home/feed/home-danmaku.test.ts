@@ -73,7 +73,7 @@ it('flies with the video on stage, and leaves the screen with it', async () => {
   await play(9.7)
   expect(texts()).toEqual(['高能'])
 
-  page.feed.danmakuCompose('feed-b')
+  void page.feed.danmakuCompose('feed-b')
   page.feed.onActiveIndex(0)
   expect(state()).toMatchObject({ available: false, composerOpen: false, items: [] })
 })
@@ -110,7 +110,7 @@ it('sends a text under the same name until the server has answered for it', asyn
     sent.push(body)
     return replies.shift() ?? {}
   }
-  page.feed.danmakuCompose('feed-b')
+  void page.feed.danmakuCompose('feed-b')
   const toasts: unknown[] = []
   for (let count = 0; count < 3; count += 1) {
     void page.feed.danmakuSubmit('来了')
@@ -140,7 +140,7 @@ it.each<[string, ReturnType<typeof feedPage>, string | undefined, string]>([
 ])('brings a writer who had to sign in back %s', async (_name, list, toast, draft) => {
   page.feed.onActiveIndex(1)
   await play(12)
-  page.feed.danmakuCompose('feed-b')
+  void page.feed.danmakuCompose('feed-b')
   void page.feed.danmakuSubmit('我也在看')
   expect(app.opened[0]).toMatch(/^\/pages\/auth\/login\?/)
   page.hide()
