@@ -14,7 +14,7 @@ import { rememberConsumerLoginIdentity } from './login-identity'
 import { beginSignInAttempt } from './sign-in-attempt'
 import { markSigningOut } from './sign-out-flag'
 
-/** In a browser the next sign-in has to wait for it. It has passed before the code for that one was read. */
+/** In a browser the next sign-in waits for the answer: no longer than it takes to read a code. */
 const ANSWER_LIMIT_MS = __PHONE__ ? 15_000 : 5000
 const TURN_LIMIT_MS = 1000
 

@@ -25,7 +25,7 @@ interface ApprovalParts {
   showApproval(): void
 }
 
-/** The yes to an offer. It is sent once. When its answer was lost, the page looks how it went, and doesn't send it again. */
+/** The yes to an offer. It is sent once. When its answer was lost, the page looks how it went, and repeats nothing. */
 export function createOfferApproval(scope: WritingScope, parts: ApprovalParts) {
   const { offers, work, follow } = parts
   /** The offer whose approval nobody has heard of. */
