@@ -65,6 +65,17 @@ it('looks every two seconds at first, every ten after five minutes, and rests wh
   expect(vi.getTimerCount()).toBe(0)
 })
 
+it('looks again after a look that somebody asked for, until another window has brought the message to its end', async () => {
+  const { recovery, seconds, turn, updateVoiceOutboxRecord, pruneDeliveredVoiceEntries, userId } = await open({})
+  await recovery.resume({ clientRequestId: 'r1' })
+  expect(turn()).toMatchObject({ stage: 'delivering' })
+  updateVoiceOutboxRecord(userId, 'r1', { stage: 'awaiting-history', userMessageEventId: 'e1' })
+  pruneDeliveredVoiceEntries(userId, ['e1'])
+  await seconds(2)
+  expect(turn()).toBeUndefined()
+  expect(vi.getTimerCount()).toBe(0)
+})
+
 it('begins with what may have arrived although it was called failed', async () => {
   const failed = { stage: 'failed', failureCode: 'network_error', mediaId: 'm1', failureReason: '…' } as const
   const { recovery, phone, userId, turn } = await open(failed)

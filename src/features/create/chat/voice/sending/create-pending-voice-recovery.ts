@@ -73,6 +73,8 @@ export function createPendingVoiceRecovery(options: PendingVoiceRecoveryOptions)
     const looks = latest.entries.filter(isMeant).map((entry) => reads.read(own, entry, !background))
     // One that fails doesn't keep anybody from waiting for the others.
     await Promise.allSettled(looks)
+    // What is still under way, perhaps from another window, is looked for again.
+    if (!background && view.isCurrent(own)) watch()
     await Promise.all(looks)
   }
 
