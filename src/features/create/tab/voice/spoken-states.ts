@@ -13,7 +13,7 @@ interface StateReadOptions {
   visit: Visit
   room: ConversationRoom
   spoken: SpokenTurns
-  /** The outbox knows more. */
+  /** The outbox may know more, also from another window. */
   onChange(): void
 }
 
@@ -56,6 +56,7 @@ export function watchSpokenStates({ visit, room, spoken, onChange }: StateReadOp
       next = (next + 1) % unfinished.length
       const turn = spoken.turns.value.find(({ bubble }) => bubble.voiceMessageId === voiceMessageId)
       await readOne(turn?.chatId ?? currentChatId.value ?? '', voiceMessageId, isSameVisit).catch(() => undefined)
+      if (isSameVisit()) onChange()
     }
     isReading = false
     sync()
@@ -82,7 +83,6 @@ export function watchSpokenStates({ visit, room, spoken, onChange }: StateReadOp
     )
     const known = { mediaId, archiveState, waveform, waveformState, transcript }
     updateVoiceOutboxRecord(ownerId, entry.clientRequestId, known)
-    onChange()
   }
 
   watch([messages, spoken.turns], sync)

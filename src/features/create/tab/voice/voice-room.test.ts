@@ -1,13 +1,26 @@
-import { expect, it, vi } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { openCreationPhone } from '../../../../../tests/support/creation-phone'
-import { putVoiceOutboxEntry } from '../../chat/voice/outbox/voice-outbox-records'
+import { putVoiceOutboxEntry, voiceOutboxStore } from '../../chat/voice/outbox/voice-outbox-records'
 import { createConversationRoom } from '../conversation/conversation-room'
 import { createOneAtATime } from '../story/one-at-a-time'
 import { createTextTurns } from '../turns/text-turns'
 import { createVisit } from '../visit/visit'
 import { createSpokenTurns } from './spoken-turns'
 import { createVoiceRoom } from './voice-room'
+
+afterEach(() => void vi.useRealTimers())
+
+const told = {
+  clientRequestId: 'r1',
+  voiceMessageId: 'v1',
+  filePath: '/own/v1.wav',
+  filename: 'v1.wav',
+  mimeType: 'audio/wav',
+  durationMs: 1200,
+  deliveryMode: 'stream-first',
+  attempts: 1,
+} as const
 
 it('holds nobody up any more with what belongs to earlier words, once a told story is sent again', async () => {
   const phone = await openCreationPhone()
@@ -23,23 +36,44 @@ it('holds nobody up any more with what belongs to earlier words, once a told sto
     await room.restore()
     const chatId = conversation.currentChatId.value ?? ''
     putVoiceOutboxEntry(conversation.principalUserId.value, {
-      clientRequestId: 'r1',
-      voiceMessageId: 'v1',
+      ...told,
       chatId,
       stage: 'failed',
       failureCode: 'network_error',
-      filePath: '/own/v1.wav',
-      filename: 'v1.wav',
-      mimeType: 'audio/wav',
-      durationMs: 1200,
       recordedAt: Date.now(),
       updatedAt: Date.now(),
-      attempts: 1,
     })
     const token = conversation.beginInputIntent()
     work.begin(() => conversation.isInputIntentCurrent(token))
     void voice.sending.retryVoice('v1')
     await vi.waitFor(() => expect(work.isBusy.value).toBe(false))
+  })
+  page.stop()
+  phone.close()
+})
+
+it('shows no message as under way any more that another window has brought to its end', async () => {
+  const phone = await openCreationPhone()
+  const page = effectScope()
+  await page.run(async () => {
+    const visit = createVisit()
+    const room = createConversationRoom(visit)
+    const spoken = createSpokenTurns()
+    const voice = createVoiceRoom(visit, room, { spoken, turns: createTextTurns(visit, room) })
+    visit.activity.show()
+    await room.restore()
+    const owner = room.conversation.principalUserId.value
+    const chatId = room.conversation.currentChatId.value ?? ''
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    // The other window is about to send it.
+    const now = Date.now()
+    const sending = { stage: 'delivering', dispatchAttempted: false, recordedAt: now, updatedAt: now } as const
+    putVoiceOutboxEntry(owner, { ...told, ...sending, chatId })
+    voice.showWaiting()
+    expect(spoken.turns.value).toHaveLength(1)
+    voiceOutboxStore.remove(owner, 'r1')
+    await vi.advanceTimersByTimeAsync(2000)
+    await vi.waitFor(() => expect(spoken.turns.value).toEqual([]))
   })
   page.stop()
   phone.close()

@@ -47,10 +47,7 @@ export function createVoiceRoom(visit: Visit, room: ConversationRoom, options: V
   const contexts = createVoiceContexts({
     visit,
     room,
-    onProgress() {
-      recovery.pending.sync()
-      recovery.pending.watch()
-    },
+    onProgress: lookOn,
     onReceipt: options.handOffVoiceReview,
   })
   const recovery = createVoiceRecovery({ visit, room, input, spoken, contexts, replyTarget })
@@ -87,10 +84,16 @@ export function createVoiceRoom(visit: Visit, room: ConversationRoom, options: V
     }),
     onTake: sending.sendTake,
   })
-  const states = watchSpokenStates({ visit, room, spoken, onChange: recovery.pending.sync })
+  const states = watchSpokenStates({ visit, room, spoken, onChange: lookOn })
   const preset = watchSpokenPreset({ visit, room, spoken })
   watchSpokenEnds(room, spoken)
   watch(conversation.messages, replyTarget.acceptHistory)
+
+  /** Shows how far the messages are, and goes on looking after those that are under way. */
+  function lookOn(): void {
+    recovery.pending.sync()
+    recovery.pending.watch()
+  }
 
   /** The message that was told last is still on its way, and nobody has said anything since. */
   function isAwaited(): boolean {
