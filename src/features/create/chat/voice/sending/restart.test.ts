@@ -28,8 +28,8 @@ it.each<[string, { hangs?: Partial<VoiceSendContext>; fault?: object; laterMs?: 
     await phone.call('DELETE', '/dev/faults')
     first.kill()
 
-    const now = Date.now()
-    vi.spyOn(Date, 'now').mockImplementation(() => now + laterMs)
+    const readNow = Date.now.bind(Date)
+    vi.spyOn(Date, 'now').mockImplementation(() => readNow() + laterMs)
     const second = await restartVoicePage(phone)
     await second.arrive()
     await eventually(async () => {
