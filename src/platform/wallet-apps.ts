@@ -10,7 +10,7 @@ export function paymentRuntime(): PaymentRuntime {
 }
 
 /** Whether the phone can hand a payment to this app. */
-export async function hasPaymentProvider(provider: 'alipay' | 'wxpay'): Promise<boolean> {
+export async function hasPaymentProvider(provider: WalletPayment['provider']): Promise<boolean> {
   if (paymentRuntime() === 'unsupported') return false
   try {
     return (await shellModule('wallets')?.providers())?.includes(provider) ?? false

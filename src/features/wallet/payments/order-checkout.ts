@@ -10,10 +10,11 @@ import {
   type OrderPayment,
   type OrderPaymentFailure,
 } from './order-payment'
-import type { PaymentProviderCapability, WalletProvider } from './payment-capability'
+import type { PaymentProviderCapability } from './payment-capability'
 import type { FundsScope } from './payment-record'
 import { fetchPaymentCapability } from './payment-route'
 import { dropUnansweredPayment, isPaymentOverdue } from './payment-wait'
+import { isWalletProvider, type WalletProvider } from './wallets'
 
 /** "sandbox": test funds of the server's own. "none": there is nothing to pay. */
 export type CheckoutRoute = WalletProvider | 'sandbox' | 'none'
@@ -88,7 +89,7 @@ export async function checkoutOrder(kind: PayableKind, request: OrderCheckout): 
   if (!isSameBuyer()) return left()
 
   const { clientAction } = answer
-  const isWallet = route === 'alipay' || route === 'wechat'
+  const isWallet = isWalletProvider(route)
   if (isWallet && !clientAction) return kind.read(answer, orderId)
   if (isWallet) {
     const earlier = isPaymentOverdue() ? await reconcileOrder(kind, orderId) : null

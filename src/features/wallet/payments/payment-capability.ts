@@ -1,33 +1,26 @@
 import * as v from 'valibot'
 import { decodeOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { WALLET_PROVIDERS, WALLETS, type WalletProvider } from './wallets'
 
-export type WalletProvider = 'alipay' | 'wechat'
+export type { WalletProvider } from './wallets'
 
-/** Test funds exist only at Alipay, under a mode of their own. */
-const channelSchema = v.union([
+const channelSchemaOf = (provider: WalletProvider, mode: ChannelMode, fundsScope: 'real' | 'sandbox') =>
   v.object({
-    provider: v.literal('alipay'),
-    clientAction: v.literal('alipay_app'),
+    provider: v.literal(provider),
+    clientAction: v.literal(`${provider}_app` as const),
     paymentEnabled: v.boolean(),
-    fundsScope: v.literal('real'),
-    mode: v.literal('alipay'),
-  }),
-  v.object({
-    provider: v.literal('alipay'),
-    clientAction: v.literal('alipay_app'),
-    paymentEnabled: v.boolean(),
-    fundsScope: v.literal('sandbox'),
-    mode: v.literal('alipay_sandbox'),
-  }),
-  v.object({
-    provider: v.literal('wechat'),
-    clientAction: v.literal('wechat_app'),
-    paymentEnabled: v.boolean(),
-    fundsScope: v.literal('real'),
-    mode: v.literal('wechat'),
-  }),
-])
+    fundsScope: v.literal(fundsScope),
+    mode: v.literal(mode),
+  })
+
+type ChannelMode = WalletProvider | `${WalletProvider}_sandbox`
+const channelSchema = v.union(
+  WALLET_PROVIDERS.flatMap((provider) => [
+    channelSchemaOf(provider, provider, 'real'),
+    ...(WALLETS[provider].hasTestFunds ? [channelSchemaOf(provider, `${provider}_sandbox`, 'sandbox')] : []),
+  ]),
+)
 export type PaymentChannelCapability = Readonly<v.InferOutput<typeof channelSchema>>
 export const decodePaymentChannel = (value: unknown): PaymentChannelCapability | null =>
   decodeOrNull(channelSchema, value)
@@ -38,12 +31,12 @@ export interface PaymentProviderCapability {
   readonly provider: 'unavailable' | 'sandbox' | 'multi' | WalletProvider
   readonly paymentEnabled: boolean
   readonly fundsScope: 'real' | 'sandbox' | null
-  readonly clientAction: 'alipay_app' | 'wechat_app' | null
+  readonly clientAction: PaymentChannelCapability['clientAction'] | null
   readonly withdrawalEnabled: boolean
   /** No real money can move. */
   readonly zeroRealFunds: boolean
-  /** Only with both wallets: Alipay, then WeChat. */
-  readonly channels?: readonly [PaymentChannelCapability, PaymentChannelCapability]
+  /** Only where the server offers all wallets: one for each, in the order of the table. */
+  readonly channels?: readonly PaymentChannelCapability[]
 }
 
 export const UNAVAILABLE_PAYMENT_CAPABILITY: PaymentProviderCapability = Object.freeze({
@@ -62,25 +55,25 @@ type Wire = Readonly<Record<string, unknown>>
 export function decodePaymentCapability(value: unknown): PaymentProviderCapability {
   if (!isObjectRecord(value)) return UNAVAILABLE_PAYMENT_CAPABILITY
   const capability = Object.hasOwn(value, 'channels')
-    ? decodeBoth(value)
+    ? decodeAll(value)
     : value.paymentEnabled === true && (value.mode === 'sandbox' ? decodeSandbox(value) : decodeSingle(value))
   return capability || UNAVAILABLE_PAYMENT_CAPABILITY
 }
 
-function decodeBoth(value: Wire): PaymentProviderCapability | null {
+function decodeAll(value: Wire): PaymentProviderCapability | null {
   const { channels, withdrawalEnabled, paymentEnabled, fundsScope, zeroRealFunds } = value
-  if (!Array.isArray(channels) || channels.length !== 2 || typeof withdrawalEnabled !== 'boolean') return null
+  if (!Array.isArray(channels) || channels.length !== WALLET_PROVIDERS.length || typeof withdrawalEnabled !== 'boolean')
+    return null
   if (typeof paymentEnabled !== 'boolean' || fundsScope !== 'real' || zeroRealFunds !== false) return null
   const known = channels.map(decodePaymentChannel)
-  const alipay = known.find((channel) => channel?.provider === 'alipay')
-  const wechat = known.find((channel) => channel?.provider === 'wechat')
-  if (!alipay || !wechat || alipay.fundsScope !== 'real') return null
-  const isEnabled = alipay.paymentEnabled || wechat.paymentEnabled
+  const wallets = WALLET_PROVIDERS.flatMap((provider) => known.find((channel) => channel?.provider === provider) ?? [])
+  if (wallets.length !== channels.length || wallets.some((channel) => channel.fundsScope !== 'real')) return null
+  const isEnabled = wallets.some((channel) => channel.paymentEnabled)
   // An older form describes the first of them at the top.
   const top =
     value.mode === 'multi'
       ? { provider: 'multi', mode: 'multi', clientAction: null, paymentEnabled: isEnabled }
-      : { ...alipay, fundsScope: undefined }
+      : { ...wallets[0] }
   const isTold = (['provider', 'mode', 'clientAction', 'paymentEnabled'] as const).every(
     (name) => value[name] === top[name],
   )
@@ -93,7 +86,7 @@ function decodeBoth(value: Wire): PaymentProviderCapability | null {
     clientAction: null,
     withdrawalEnabled,
     zeroRealFunds: false,
-    channels: [alipay, wechat],
+    channels: wallets,
   }
 }
 

@@ -1,6 +1,7 @@
 import { hasPaymentProvider, paymentRuntime } from '@/platform/wallet-apps'
 import { storage } from '@/platform/storage'
-import { paymentChannelOf, type PaymentProviderCapability, type WalletProvider } from './payment-capability'
+import { paymentChannelOf, type PaymentProviderCapability } from './payment-capability'
+import { isWalletProvider, WALLET_PROVIDERS, WALLETS, type WalletProvider } from './wallets'
 
 export interface PaymentMethodOption {
   id: WalletProvider
@@ -10,16 +11,15 @@ export interface PaymentMethodOption {
   disabledReason?: string
 }
 
-const OPTIONS: readonly PaymentMethodOption[] = [
-  { id: 'alipay', label: '支付宝', icon: '/static/payment/alipay.svg' },
-  { id: 'wechat', label: '微信支付', icon: '/static/payment/wechat.svg' },
-]
-const APPS = { alipay: 'alipay', wechat: 'wxpay' } as const
+const OPTIONS: readonly PaymentMethodOption[] = WALLET_PROVIDERS.map((id) => {
+  const { label, icon } = WALLETS[id]
+  return { id, label, icon }
+})
 
 const refused = (option: PaymentMethodOption, disabledReason: string | null): PaymentMethodOption =>
   disabledReason ? { ...option, disabled: true, disabledReason } : option
 
-/** Alipay, then WeChat Pay, each with the reason why it can't be chosen. */
+/** All wallets in the order of the table, each with the reason why it can't be chosen. */
 export function paymentMethodOptionsFor(
   capability: PaymentProviderCapability,
   isClientSupported: boolean,
@@ -33,8 +33,8 @@ function reasonFor(
   isClientSupported: boolean,
 ): string | null {
   const channel = paymentChannelOf(capability, id)
-  if (isClientSupported && paymentRuntime() === 'harmony' && channel?.mode === 'alipay_sandbox') {
-    return '鸿蒙暂不支持支付宝沙箱支付，请使用生产测试环境。'
+  if (isClientSupported && paymentRuntime() === 'harmony' && channel?.fundsScope === 'sandbox') {
+    return `鸿蒙暂不支持${label}沙箱支付，请使用生产测试环境。`
   }
   if (capability.mode === 'sandbox' && capability.paymentEnabled) return null
   if (!isClientSupported) return '当前客户端暂不支持此支付方式。'
@@ -54,8 +54,8 @@ export async function listPaymentMethods(
   if (!isClientSupported) return options
   return Promise.all(
     options.map(async (option) => {
-      if (option.disabled || (await hasPaymentProvider(APPS[option.id]))) return option
-      return refused(option, option.id === 'alipay' ? '当前暂不支持支付宝支付。' : '当前暂不支持微信支付。')
+      if (option.disabled || (await hasPaymentProvider(WALLETS[option.id].app))) return option
+      return refused(option, `当前暂不支持${WALLETS[option.id].payment}。`)
     }),
   )
 }
@@ -65,7 +65,7 @@ const LAST_METHOD_KEY = 'lumo.payment.last-provider'
 export function readPaymentMethod(): WalletProvider | null {
   try {
     const stored = storage.get(LAST_METHOD_KEY)
-    return stored === 'alipay' || stored === 'wechat' ? stored : null
+    return isWalletProvider(stored) ? stored : null
   } catch {
     return null
   }
@@ -76,6 +76,6 @@ export function savePaymentMethod(method: WalletProvider): void {
   try {
     storage.set(LAST_METHOD_KEY, method)
   } catch {
-    // The other one stands first the next time.
+    // Another one stands first the next time.
   }
 }

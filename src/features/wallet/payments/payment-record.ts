@@ -1,14 +1,17 @@
 import { isObjectRecord } from '@/lib/object-record'
 import { formatPaymentTime, formatYuanOrNull } from './money-texts'
 import { displayableReference } from './order-details'
+import { isWalletProvider, WALLETS, type WalletProvider } from './wallets'
 
 /** The server's own record of a payment, as it came. */
 export type PaymentRecord = Readonly<Record<string, unknown>>
 
-const METHODS = { wechat: '微信支付', alipay: '支付宝', apple: 'Apple 支付' } as const
-export type PaymentChannel = keyof typeof METHODS
+/** By a wallet, or by the phone's own store. */
+export type PaymentChannel = WalletProvider | 'apple'
 export const isPaymentChannel = (value: unknown): value is PaymentChannel =>
-  typeof value === 'string' && Object.hasOwn(METHODS, value)
+  value === 'apple' || isWalletProvider(value)
+export const paymentMethodName = (channel: PaymentChannel): string =>
+  channel === 'apple' ? 'Apple 支付' : WALLETS[channel].label
 
 export type FundsScope = 'sandbox' | 'real'
 export const fundsScopeOf = (value: unknown): FundsScope | null =>
@@ -45,7 +48,7 @@ export function viewPaymentRecord(
   const { refundedMinor } = payment
   return {
     channel,
-    method: METHODS[channel],
+    method: paymentMethodName(channel),
     state,
     settled,
     fundsScope,

@@ -17,13 +17,8 @@ import type { FundsScope } from './payment-record'
 import { fetchPaymentCapability } from './payment-route'
 import { dropUnansweredPayment, isPaymentOverdue } from './payment-wait'
 import { decodePointOrder, type PointOrder } from './point-order'
-import {
-  isFutureInstant,
-  isWalletPaymentClient,
-  isWechatOrderInfo,
-  requestAlipayAppPayment,
-  requestWechatAppPayment,
-} from './wallet-hand-off'
+import { isWalletPaymentClient } from './wallet-hand-off'
+import { expiredText, readPreparedPayment, WALLETS, type WalletProvider } from './wallets'
 
 /** What the buyer has agreed to. The server refuses anything else. */
 export interface PointOrderCheckoutRequest {
@@ -55,8 +50,9 @@ const hasEnded = ({ state }: Wire): boolean => ENDED.includes(String(state))
 type Sent = { ok: true; answer: Wire; capability: PaymentProviderCapability } | PaymentFailure
 
 interface Road {
-  channel?: 'alipay' | 'wechat'
+  channel?: WalletProvider
   unavailable: string
+  left: string
   isOpen(capability: PaymentProviderCapability): boolean
   mapError(error: unknown): PaymentFailure
 }
@@ -71,7 +67,7 @@ async function sendCheckout(request: PointOrderCheckoutRequest, road: Road): Pro
   }
   if (!road.isOpen(capability)) return paymentFailure('blocked_by_env', road.unavailable)
   if (road.channel && isPaymentOverdue()) await reconcilePointOrder(request.orderId)
-  if (isGone(request)) return left(road.channel === 'wechat' ? LEFT : '页面已离开，请在订单记录中核验支付状态。')
+  if (isGone(request)) return left(road.left)
   const { channel } = road
   const body = {
     channel,
@@ -99,96 +95,67 @@ async function sendCheckout(request: PointOrderCheckoutRequest, road: Road): Pro
 const isExpected = ({ orderId, expectedPaymentId }: PointOrderCheckoutRequest, answer: Wire): boolean =>
   !expectedPaymentId || (answer.orderId === orderId.trim() && answer.paymentId === expectedPaymentId)
 
-const walletRoad = (channel: 'alipay' | 'wechat', closed: string, troubled: string): Road => ({
-  channel,
-  unavailable: closed,
-  isOpen: (capability) => capability.paymentEnabled && paymentChannelOf(capability, channel)?.paymentEnabled === true,
-  mapError: (error) => mapCheckoutError(error, troubled),
-})
-
-const WECHAT = walletRoad(
-  'wechat',
-  '当前环境未开通微信支付，未扣款、未发放积分。',
-  '微信支付暂不可用，未扣款、未发放积分。',
-)
-const ALIPAY = walletRoad(
-  'alipay',
-  '当前环境未开通支付宝支付，未扣款、未发放积分。',
-  '支付宝支付暂不可用，未扣款、未发放积分。',
-)
-
-export async function checkoutPointOrderWechat(request: PointOrderCheckoutRequest): Promise<PaymentOutcome> {
-  if (request.orderId.trim() && !isWalletPaymentClient()) {
-    return paymentFailure('blocked_by_env', '当前客户端暂不支持微信支付，未扣款、未发放积分。')
+function walletRoad(channel: WalletProvider): Road {
+  const { payment, refusals } = WALLETS[channel]
+  return {
+    channel,
+    unavailable: `当前环境未开通${payment}，未扣款、未发放积分。`,
+    left: refusals.left,
+    isOpen: (capability) => capability.paymentEnabled && paymentChannelOf(capability, channel)?.paymentEnabled === true,
+    mapError: (error) => mapCheckoutError(error, `${payment}暂不可用，未扣款、未发放积分。`),
   }
+}
+
+async function checkoutInWallet(provider: WalletProvider, request: PointOrderCheckoutRequest): Promise<PaymentOutcome> {
+  const { app, refusals } = WALLETS[provider]
+  if (request.orderId.trim() && !isWalletPaymentClient()) return paymentFailure('blocked_by_env', refusals.client)
   const isSameBuyer = captureSessionCurrency()
-  const sent = await sendCheckout(request, WECHAT)
+  const sent = await sendCheckout(request, walletRoad(provider))
   if (!sent.ok) return sent
   const { answer, capability } = sent
   if (hasEnded(answer)) return outcomeFromPointOrder(answer)
-  const { type, orderInfo, expiresAt, fundsScope } = isObjectRecord(answer.clientAction) ? answer.clientAction : {}
-  if (type !== 'wechat_app' || !isWechatOrderInfo(orderInfo)) return unconfirmed()
-  if (!isFutureInstant(expiresAt)) {
-    return paymentFailure('blocked_by_env', '微信支付参数已过期，请刷新页面后重试。')
-  }
-  if (fundsScope !== capability.fundsScope) return unconfirmed()
-  if (!(await hasPaymentProvider('wxpay'))) return paymentFailure('blocked_by_env', '当前安装包暂不支持微信支付。')
+  const prepared = readPreparedPayment(provider, answer.clientAction)
+  if (!prepared) return refusals.unprepared ? left(refusals.unprepared) : outcomeFromPointOrder(answer)
+  if (prepared.isExpired) return paymentFailure('blocked_by_env', expiredText(provider))
+  if (prepared.fundsScope !== capability.fundsScope) return left(refusals.otherFunds)
+  if (isGone(request)) return left()
+  if (!(await hasPaymentProvider(app))) return paymentFailure('blocked_by_env', refusals.app)
   if (isGone(request) || !isSameBuyer()) return left()
-  const { resultCode } = await requestWechatAppPayment(orderInfo)
+  const word = await prepared.open()
   // Somebody else is signed in by now: the order isn't theirs to ask for. Its buyer finds it by the note.
   if (!isSameBuyer()) return left()
-  const { attempt } = await reconcilePointOrder(
-    request.orderId,
-    ['', '0'].includes(resultCode) ? 'observe-order' : 'check-order',
-  )
-  return attempt
-}
-
-const unconfirmed = (): PaymentFailure =>
-  paymentFailure('unknown-outcome', '支付信息暂未确认，请查询订单状态。', 'check-order')
-
-const GIVEN_UP = '6001'
-
-export async function checkoutPointOrderAlipay(request: PointOrderCheckoutRequest): Promise<PaymentOutcome> {
-  const unsupported = paymentFailure('blocked_by_env', '当前暂不支持支付宝支付。')
-  if (request.orderId.trim() && !isWalletPaymentClient()) return unsupported
-  const isSameBuyer = captureSessionCurrency()
-  const sent = await sendCheckout(request, ALIPAY)
-  if (!sent.ok) return sent
-  const { answer, capability } = sent
-  const { type, orderString, fundsScope } = isObjectRecord(answer.clientAction) ? answer.clientAction : {}
-  const hasOrder = type === 'alipay_app' && typeof orderString === 'string' && orderString.trim() !== ''
-  if (hasEnded(answer) || !hasOrder) return outcomeFromPointOrder(answer)
-  if (fundsScope !== capability.fundsScope) {
-    const text = '订单支付环境与当前页面不一致，未唤起付款；请核验订单。'
-    return paymentFailure('unknown-outcome', text, 'check-order')
-  }
-  if (isGone(request)) return left()
-  if (!(await hasPaymentProvider('alipay'))) return unsupported
-  if (isGone(request) || !isSameBuyer()) return left()
-  const environment = fundsScope === 'sandbox' ? 'sandbox' : 'production'
-  const { resultStatus, blockedReason } = await requestAlipayAppPayment(orderString, environment)
-  if (!isSameBuyer()) return left()
-  if (blockedReason === 'environment-unavailable') return unsupported
-  if (blockedReason) return left('仍有一笔支付等待确认，请先在订单记录中核验。')
+  if (word === 'unavailable') return paymentFailure('blocked_by_env', refusals.app)
+  if (word === 'busy') return left('仍有一笔支付等待确认，请先在订单记录中核验。')
   const { attempt, serverTerminal, isAnswered } = await reconcilePointOrder(
     request.orderId,
-    [GIVEN_UP, '4000'].includes(resultStatus) ? 'check-order' : 'observe-order',
+    word === 'maybe-paid' ? 'observe-order' : 'check-order',
   )
   // The wallet's word counts only once the server has answered, and knows of no end.
-  const isGivenUp = resultStatus === GIVEN_UP && isAnswered && !attempt.ok && !serverTerminal
+  const isGivenUp = word === 'given-up' && isAnswered && !attempt.ok && !serverTerminal
   return isGivenUp ? left('本次付款已取消，可查看原订单。') : attempt
 }
+
+export const checkoutPointOrderWechat = (request: PointOrderCheckoutRequest): Promise<PaymentOutcome> =>
+  checkoutInWallet('wechat', request)
+export const checkoutPointOrderAlipay = (request: PointOrderCheckoutRequest): Promise<PaymentOutcome> =>
+  checkoutInWallet('alipay', request)
 
 /** Test funds of the server's own: no wallet is opened. */
 export async function checkoutPointOrderSandbox(request: PointOrderCheckoutRequest): Promise<PaymentOutcome> {
   const sent = await sendCheckout(request, {
     unavailable: '当前环境未配置支付 Provider，未扣款、未发放积分。',
+    left: '页面已离开，请在订单记录中核验支付状态。',
     isOpen: ({ mode, paymentEnabled }) => mode === 'sandbox' && paymentEnabled,
     mapError: mapSandboxCheckoutError,
   })
   return sent.ok ? outcomeFromPointOrder(sent.answer, 'observe-order') : sent
 }
+
+export const checkoutPointOrder = (
+  route: WalletProvider | 'sandbox',
+  request: PointOrderCheckoutRequest,
+): Promise<PaymentOutcome> =>
+  route === 'sandbox' ? checkoutPointOrderSandbox(request) : checkoutInWallet(route, request)
 
 export interface Reconciliation {
   attempt: PaymentOutcome

@@ -1,6 +1,6 @@
 import type { FundsScope } from './payment-record'
-import type { WalletProvider } from './payment-capability'
 import type { PointOrder } from './point-order'
+import { isWalletProvider, type WalletProvider } from './wallets'
 
 export type PointOrderPhase =
   | 'needs_review'
@@ -69,13 +69,13 @@ function walletPaymentOf(order: PointOrder): PointOrderWalletPayment | null {
   const { orderId, paymentId, payment, paymentChannel, fundsScope, amountMinor } = order
   if (!isPointOrderAwaitingPayment(order) || !payment || !paymentId || amountMinor === null) return null
   const { channel, fundsScope: expectedFundsScope } = payment
-  if (channel !== 'wechat' && channel !== 'alipay') return null
+  if (!isWalletProvider(channel)) return null
   if (expectedFundsScope !== 'sandbox' && expectedFundsScope !== 'real') return null
   const isSame =
     isPaymentOf(order, payment) &&
     payment.paymentId === paymentId &&
     payment.state === 'pending' &&
-    [null, channel].includes(paymentChannel) &&
+    (paymentChannel === null || paymentChannel === channel) &&
     [undefined, null, 0].includes(payment.refundedMinor as number) &&
     [undefined, expectedFundsScope].includes(fundsScope) &&
     [undefined, null, amountMinor].includes(payment.amountMinor as number)

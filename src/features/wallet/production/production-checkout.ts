@@ -11,9 +11,9 @@ import {
 import { paymentChannelOf } from '../payments/payment-capability'
 import { resolveOrderRoute } from '../payments/payment-route'
 import { isWalletPaymentClient } from '../payments/wallet-hand-off'
+import { WALLETS } from '../payments/wallets'
 
 const PURPOSE = 'production-service'
-const WALLET_NAMES = { alipay: '支付宝', wechat: '微信' } as const
 
 /** How a production can be paid on this phone now. */
 export const productionPaymentRoute = resolveOrderRoute
@@ -49,7 +49,7 @@ const production: PayableKind = {
   refuseWallet(provider, capability) {
     const isOpen = paymentChannelOf(capability, provider)?.paymentEnabled === true
     const canPay = isWalletPaymentClient(PURPOSE) && capability.fundsScope !== null && isOpen
-    return canPay ? null : `当前暂未开放${WALLET_NAMES[provider]}承制支付。`
+    return canPay ? null : `当前暂未开放${WALLETS[provider].brand}承制支付。`
   },
   read: productionOutcomeFromOrder,
   explainCheckout,

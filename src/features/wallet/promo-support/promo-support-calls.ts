@@ -4,6 +4,7 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode } from '@/lib/decode'
 import { createUuid } from '@/platform/random'
 import { dropUnansweredPayment } from '../payments/payment-wait'
+import type { WalletProvider } from '../payments/wallets'
 import { sponsorshipOrderSchema, type SponsorshipOrder } from './sponsorship-order'
 
 /** How often people have wished for the story behind a promo video. */
@@ -33,7 +34,7 @@ export type PromoSponsorshipStatus = Readonly<v.InferOutput<typeof sponsorshipSc
 /** What was asked for, to be sent again unchanged until the server has answered. */
 export interface PromoSponsorAttempt {
   readonly amountMinor: number
-  readonly channel: 'alipay' | 'wechat' | 'sandbox'
+  readonly channel: WalletProvider | 'sandbox'
   readonly expectedFundsScope: 'real' | 'sandbox'
   readonly idempotencyKey: string
 }

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { formatPaymentTime, formatYuan } from '../payments/money-texts'
 import { validOrderNo } from '../payments/order-details'
+import { isWalletProvider, WALLETS } from '../payments/wallets'
 
 const text = v.nullish(v.string())
 const count = v.nullish(v.number())
@@ -52,12 +53,10 @@ const awaitsRefund = (order: SponsorshipOrder): boolean => isRefunding(order) ||
 export const isSponsorshipOrderOpen = (order: SponsorshipOrder): boolean =>
   order.state === 'pending' || order.state === 'unknown' || awaitsRefund(order)
 
-const CHANNEL_LABELS: ReadonlyMap<unknown, string> = new Map([
-  ['wechat', '微信支付'],
-  ['alipay', '支付宝'],
-  ['sandbox', '沙箱支付'],
-])
-export const paymentChannelLabel = (channel: unknown): string => CHANNEL_LABELS.get(channel) ?? ''
+export function paymentChannelLabel(channel: unknown): string {
+  if (isWalletProvider(channel)) return WALLETS[channel].label
+  return channel === 'sandbox' ? '沙箱支付' : ''
+}
 export const sponsorshipChannelLabel = ({ channel, payment }: SponsorshipOrder): string =>
   paymentChannelLabel(channel ?? payment?.channel)
 

@@ -1,7 +1,8 @@
 import { handOffOrder } from '../payments/order-hand-off'
 import { paymentChannelOf, type PaymentProviderCapability, type WalletProvider } from '../payments/payment-capability'
 import type { PaymentMethodOption } from '../payments/payment-methods'
-import { isFutureInstant, isWalletPaymentClient, isWechatOrderInfo } from '../payments/wallet-hand-off'
+import { isWalletPaymentClient } from '../payments/wallet-hand-off'
+import { readPreparedPayment, WALLET_PROVIDERS } from '../payments/wallets'
 import type { SponsorshipOrder } from './sponsorship-order'
 
 const isEnabled = (capability: PaymentProviderCapability, provider: WalletProvider): boolean =>
@@ -15,12 +16,12 @@ export function sponsorshipResumeChannel(
   order: SponsorshipOrder,
   capability: PaymentProviderCapability,
 ): WalletProvider | null {
-  const { type, fundsScope, orderInfo, expiresAt, orderString } = order.clientAction ?? {}
+  const { clientAction } = order
+  const fundsScope = clientAction?.fundsScope
   if (!isPayable(order) || !fundsScope || fundsScope !== capability.fundsScope) return null
-  const isWechat = type === 'wechat_app' && isWechatOrderInfo(orderInfo) && isFutureInstant(expiresAt)
-  if (isWechat && isEnabled(capability, 'wechat')) return 'wechat'
-  const isAlipay = type === 'alipay_app' && typeof orderString === 'string' && orderString !== ''
-  return isAlipay && isEnabled(capability, 'alipay') ? 'alipay' : null
+  const isReady = (provider: WalletProvider): boolean =>
+    readPreparedPayment(provider, clientAction)?.isExpired === false && isEnabled(capability, provider)
+  return WALLET_PROVIDERS.find(isReady) ?? null
 }
 
 /** Whether somebody may go on paying. The server gives new parameters then: those at hand may have expired. */

@@ -1,11 +1,10 @@
 import type { Fact } from '@/components/card/FactList.vue'
 import { formatPointCount, formatYuan, formatYuanShort } from '../../payments/money-texts'
 import { displayableReference } from '../../payments/order-details'
-import { viewPaymentRecord } from '../../payments/payment-record'
+import { paymentMethodName, viewPaymentRecord } from '../../payments/payment-record'
 import type { PointOrder } from '../../payments/point-order'
 import { describePointOrder } from '../../payments/point-order-status'
 
-const CHANNELS = { apple: 'Apple 支付', alipay: '支付宝', wechat: '微信支付' }
 const PAID = ['succeeded', 'refunded', 'partially_refunded']
 const UNKNOWN = '未记录'
 
@@ -58,7 +57,7 @@ export function describeOrderFacts(order: PointOrder): Fact[] {
     ])
   }
   if (phase === 'failed') {
-    const channel = order.paymentChannel && CHANNELS[order.paymentChannel]
+    const channel = order.paymentChannel && paymentMethodName(order.paymentChannel)
     return factsOf([
       ['购买积分', pointsOf(order) ?? UNKNOWN],
       ...base,

@@ -4,20 +4,11 @@ import { showToast } from '@/platform/messages'
 import type { PaymentProviderCapability } from '../../payments/payment-capability'
 import type { PaymentOutcome } from '../../payments/payment-outcome'
 import type { PointOrder } from '../../payments/point-order'
-import {
-  checkoutPointOrderAlipay,
-  checkoutPointOrderSandbox,
-  checkoutPointOrderWechat,
-} from '../../payments/point-order-checkout'
+import { checkoutPointOrder } from '../../payments/point-order-checkout'
 import { describePointOrder, type PointOrderWalletPayment } from '../../payments/point-order-status'
 import { cancelNoteOf, cancelPointOrder } from './cancel-order'
 import { resumeRouteOf, type OutcomeState } from './outcome-view'
 
-const CHECKOUTS = {
-  wechat: checkoutPointOrderWechat,
-  alipay: checkoutPointOrderAlipay,
-  sandbox: checkoutPointOrderSandbox,
-}
 const NOT_CANCELLED = '暂时无法取消，请稍后再试。'
 const NOT_RESUMED = '暂时无法继续付款，请稍后再试。'
 
@@ -104,7 +95,7 @@ export function createWalletActions({ order, capability, doubt, isShown, capture
     const route = resumeRouteOf(payment, capability.value)
     const { orderId, paymentId: expectedPaymentId, expectedFundsScope, expectedAmountMinor } = payment
     const wanted = { orderId, expectedPaymentId, expectedFundsScope, expectedAmountMinor }
-    return route && CHECKOUTS[route]({ ...wanted, isActive })
+    return route && checkoutPointOrder(route, { ...wanted, isActive })
   }
 
   async function resume(): Promise<void> {

@@ -3,12 +3,7 @@ import type { OrderNote } from '../../payments/order-note'
 import type { WalletProvider } from '../../payments/payment-capability'
 import type { FundsScope } from '../../payments/payment-record'
 import type { PointOrder } from '../../payments/point-order'
-import {
-  checkoutPointOrderAlipay,
-  checkoutPointOrderSandbox,
-  checkoutPointOrderWechat,
-  fetchPointOrder,
-} from '../../payments/point-order-checkout'
+import { checkoutPointOrder, fetchPointOrder } from '../../payments/point-order-checkout'
 import { describePointOrder, isNeverCheckedOut } from '../../payments/point-order-status'
 import { clearOrderNote, NOT_ORDERED, readOrderNote, writeOrderNote } from '../order-note'
 import { cancelNoteOf, cancelPointOrder } from '../outcome/cancel-order'
@@ -51,11 +46,6 @@ interface PayableOrder {
 export const UNCHECKED = '暂时无法核对购买信息，请稍后重试。'
 const HAS_STATE = '订单已有支付状态，请查看订单。'
 const OVER = ['cancelled', 'failed', 'replaced']
-const CHECKOUTS = {
-  wechat: checkoutPointOrderWechat,
-  alipay: checkoutPointOrderAlipay,
-  sandbox: checkoutPointOrderSandbox,
-}
 
 const newWish = (): OpenWish => ({ kind: 'unordered', key: `points-app-${createUuid()}`, wasSent: false })
 
@@ -160,7 +150,7 @@ export async function orderAndPay(wish: PurchaseWish): Promise<PurchaseEnd> {
   const { key, orderId } = found
   const isRetry = failed?.order.orderId === orderId
   let isSent = false
-  const outcome = await CHECKOUTS[route]({
+  const outcome = await checkoutPointOrder(route, {
     orderId,
     isActive,
     expectedFundsScope: fundsScope,

@@ -2,6 +2,7 @@ import type { PaymentProviderCapability, WalletProvider } from '../../payments/p
 import { listPaymentMethods, type PaymentMethodOption } from '../../payments/payment-methods'
 import { readPaymentCapability, resolvePaymentRoute, type PaymentRoute } from '../../payments/payment-route'
 import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
+import { WALLETS } from '../../payments/wallets'
 
 /** How points can be paid now. */
 export interface PaymentMeans {
@@ -15,7 +16,7 @@ export async function readPaymentMeans(): Promise<PaymentMeans> {
   const isTest = capability.mode === 'sandbox'
   const methods = await listPaymentMethods(capability, !isTest && isWalletPaymentClient(), 'wechat')
   const disabled = { disabled: true, disabledReason: '当前内部沙箱只支持微信支付。' } as const
-  return { capability, methods: methods.map((one) => (isTest && one.id === 'alipay' ? { ...one, ...disabled } : one)) }
+  return { capability, methods: methods.map((one) => (isTest && one.id !== 'wechat' ? { ...one, ...disabled } : one)) }
 }
 
 export const usableMethod = (
@@ -31,7 +32,7 @@ export function fundsNoteOf(means: PaymentMeans, method: WalletProvider | null):
   const { route } = routeOf(means, method)
   if (route === 'sandbox') return '当前为沙箱测试，不会扣真实资金。'
   if (route === 'blocked' || means.capability.fundsScope !== 'sandbox') return ''
-  return `${route === 'alipay' ? '支付宝' : '微信支付'}沙箱测试，不会扣真实资金。`
+  return `${WALLETS[route].label}沙箱测试，不会扣真实资金。`
 }
 
 /** Why it can't be paid as its buyer has agreed to. '' when nothing has changed. */
