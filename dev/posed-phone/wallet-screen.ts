@@ -1,4 +1,3 @@
-import type { WalletPayment } from '@/platform/shell'
 import type { STORE_DEEDS, WALLET_DEEDS } from './pose'
 
 /** What somebody may do in an app that takes payments. */
@@ -6,13 +5,9 @@ export type WalletDeed = Exclude<(typeof WALLET_DEEDS)[number], 'asks'>
 /** And in the phone's own store. */
 export type StoreDeed = Exclude<(typeof STORE_DEEDS)[number], 'asks'>
 
-interface Seller {
+export interface Seller {
   name: string
   color: string
-}
-const WALLETS: Record<WalletPayment['provider'], Seller> = {
-  alipay: { name: '支付宝', color: '#1d6fe8' },
-  wxpay: { name: '微信支付', color: '#15ad5c' },
 }
 const STORE: Seller = { name: '应用商店', color: '#0a84ff' }
 const WALLET_BUTTONS: Record<WalletDeed, string> = {
@@ -42,8 +37,8 @@ const STYLE = `
   button { min-height: 48px; border: 1px solid #d5d8de; border-radius: 12px; background: #fff; color: inherit; font: inherit; cursor: pointer }
   button:first-child { border-color: transparent; background: var(--wallet); color: #fff; font-weight: 600 }`
 
-export const askInWallet = (provider: WalletPayment['provider'], amountMinor: number): Promise<WalletDeed> =>
-  ask(WALLETS[provider], amountMinor, WALLET_BUTTONS)
+export const askInWallet = (wallet: Seller, amountMinor: number): Promise<WalletDeed> =>
+  ask(wallet, amountMinor, WALLET_BUTTONS)
 export const askInStore = (amountMinor: number): Promise<StoreDeed> => ask(STORE, amountMinor, STORE_BUTTONS)
 
 /** Covers everything until somebody has decided. */

@@ -1,12 +1,31 @@
 import type { WalletModule, WalletPayment } from '@/platform/shell'
 import { coverApp } from './cover-app'
 import type { Pose } from './pose'
-import { askInWallet, type WalletDeed } from './wallet-screen'
+import { askInWallet, type Seller, type WalletDeed } from './wallet-screen'
 
-/** What the other apps say, each in its own way. Leaving them without a decision brings no word. */
-const WORDS: Record<WalletPayment['provider'], Record<Exclude<WalletDeed, 'leaves'>, object>> = {
-  wxpay: { pays: { errCode: 0 }, cancels: { errCode: -2 }, fails: { errCode: -1 } },
-  alipay: { pays: { resultStatus: '9000' }, cancels: { code: 6001 }, fails: { code: 4000 } },
+interface PosedWallet extends Seller {
+  /** What it says, each in its own way. Leaving it without a decision brings no word. */
+  words: Record<Exclude<WalletDeed, 'leaves'>, object>
+  /** Finds the payment in what the server has prepared. */
+  paymentIdOf(orderInfo: WalletPayment['orderInfo']): string | null
+}
+
+const WALLETS: Record<WalletPayment['provider'], PosedWallet> = {
+  alipay: {
+    name: '支付宝',
+    color: '#1d6fe8',
+    words: { pays: { resultStatus: '9000' }, cancels: { code: 6001 }, fails: { code: 4000 } },
+    paymentIdOf: (order) => (typeof order === 'string' ? new URLSearchParams(order).get('out_trade_no') : null),
+  },
+  wxpay: {
+    name: '微信支付',
+    color: '#15ad5c',
+    words: { pays: { errCode: 0 }, cancels: { errCode: -2 }, fails: { errCode: -1 } },
+    paymentIdOf(orderInfo) {
+      const order: { prepayid?: string } = typeof orderInfo === 'string' ? JSON.parse(orderInfo) : orderInfo
+      return order.prepayid ?? null
+    },
+  },
 }
 
 const SOON_MS = 200
@@ -24,11 +43,12 @@ export function poseWallets(pose: Pose): WalletModule | undefined {
   let alipayFunds = 'ONLINE'
 
   async function visit(payment: WalletPayment): Promise<WalletDeed> {
-    const pending = await findPayment(paymentIdOf(payment))
+    const wallet = WALLETS[payment.provider]
+    const pending = await findPayment(wallet.paymentIdOf(payment.orderInfo))
     const isForeign =
       payment.provider === 'alipay' && (pending?.fundsScope === 'sandbox') !== (alipayFunds === 'SANDBOX')
     if (!pending || isForeign) return 'fails'
-    const deed = pose.wallet === 'asks' ? await askInWallet(payment.provider, pending.amountMinor) : pose.wallet
+    const deed = pose.wallet === 'asks' ? await askInWallet(wallet, pending.amountMinor) : pose.wallet
     if (deed !== 'pays' && deed !== 'fails') return deed
     const isTaken = await tellProvider(pending.paymentId, deed === 'pays')
     return isTaken ? deed : 'fails'
@@ -40,7 +60,7 @@ export function poseWallets(pose: Pose): WalletModule | undefined {
     return new Promise((resolve, reject) => {
       const answer = (deed: WalletDeed): void => {
         if (deed === 'leaves' || pose.walletAnswer === 'never') return
-        const word = WORDS[payment.provider][deed]
+        const word = WALLETS[payment.provider].words[deed]
         if (deed === 'pays') resolve(word)
         else reject(Object.assign(new Error(`requestPayment:fail ${deed}`), word))
       }
@@ -55,17 +75,10 @@ export function poseWallets(pose: Pose): WalletModule | undefined {
   }
 
   return {
-    providers: async () => ['alipay', 'wxpay'].filter((name) => pose.wallets === 'both' || pose.wallets === name),
+    providers: async () => Object.keys(WALLETS).filter((name) => pose.wallets === 'both' || pose.wallets === name),
     pay,
     ...(pose.system === 'android' && { setAlipayEnvironment: async (name) => (alipayFunds = name) }),
   }
-}
-
-function paymentIdOf({ provider, orderInfo }: WalletPayment): string | null {
-  const isText = typeof orderInfo === 'string'
-  if (provider === 'alipay') return isText ? new URLSearchParams(orderInfo).get('out_trade_no') : null
-  const order: { prepayid?: string } = isText ? JSON.parse(orderInfo) : orderInfo
-  return order.prepayid ?? null
 }
 
 async function findPayment(id: string | null): Promise<PendingPayment | undefined> {

@@ -6,7 +6,7 @@ import { Refusal, success } from '../replies'
 import { signedIn, type Call, type Handler, type Routes } from '../router'
 import { describeCapability, FUNDINGS, type KeptPointOrder } from './finance'
 import { answerOrders } from './order-list'
-import { clientActionOf, describePayment, payAtProvider } from './payments'
+import { CHANNELS, clientActionOf, describePayment, payAtProvider } from './payments'
 import { describeProduction } from './production/productions'
 import { UNPAID_PROMOTIONS } from './promotion/kept-promotion'
 import { describePromotion } from './promotion/promotions'
@@ -37,7 +37,7 @@ const checkoutSchema = v.object({
   expectedRetryPoints: v.optional(count),
   expectedFailedPaymentId: v.optional(nonEmpty),
 })
-const walletCheckoutSchema = v.object({ channel: v.picklist(['alipay', 'wechat']), ...checkoutSchema.entries })
+const walletCheckoutSchema = v.object({ channel: v.picklist(CHANNELS), ...checkoutSchema.entries })
 
 const cancelSchema = v.object({ expectedPaymentId: nonEmpty, expectedFundsScope: nonEmpty })
 
@@ -81,7 +81,7 @@ export const financeRoutes: Routes = {
 
 const switchesSchema = v.strictObject({
   funding: v.optional(v.picklist(FUNDINGS)),
-  closedChannels: v.optional(v.array(v.picklist(['alipay', 'wechat']))),
+  closedChannels: v.optional(v.array(v.picklist(CHANNELS))),
   /** What is sold from now on. */
   packages: v.optional(v.array(v.object({ packageId: nonEmpty, pointsGranted: count, priceCnyMinor: count }))),
   keepsOrdersCreated: v.optional(v.boolean()),

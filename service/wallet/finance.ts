@@ -1,11 +1,11 @@
 import { Refusal } from '../replies'
-import type { Channel, FundsScope, KeptPayment } from './payments'
+import { CHANNELS, type Channel, type FundsScope, type KeptPayment } from './payments'
 import type { KeptProduction } from './production/kept-production'
 import type { KeptPromotion, UnpaidPromotion } from './promotion/kept-promotion'
 import type { KeptWithdrawal } from './withdrawals/kept-withdrawal'
 
-/** Who takes payments: both wallets, one of them, the server's own test funds, or nobody. */
-export const FUNDINGS = ['multi', 'alipay', 'wechat', 'alipay_sandbox', 'sandbox', 'none'] as const
+/** Who takes payments: all wallets, one of them, the server's own test funds, or nobody. */
+export const FUNDINGS = ['multi', ...CHANNELS, 'alipay_sandbox', 'sandbox', 'none'] as const
 
 export interface PointPackage {
   packageId: string
@@ -129,7 +129,8 @@ export function describeCapability(finance: Finance) {
   const own = { mode: funding, provider: funding, clientAction: null, paymentEnabled: true, ...common }
   if (funding === 'none') return { ...own, paymentEnabled: false }
   if (funding === 'sandbox') return own
-  if (funding !== 'multi') return { ...common, ...channelOf(funding === 'wechat' ? 'wechat' : 'alipay', funding) }
-  const channels = [channelOf('alipay', 'alipay'), channelOf('wechat', 'wechat')]
+  if (funding !== 'multi')
+    return { ...common, ...channelOf(funding === 'alipay_sandbox' ? 'alipay' : funding, funding) }
+  const channels = CHANNELS.map((channel) => channelOf(channel, channel))
   return { ...own, paymentEnabled: channels.some(({ paymentEnabled }) => paymentEnabled), channels }
 }

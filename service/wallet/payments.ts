@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { Refusal } from '../replies'
 
-export type Channel = 'alipay' | 'wechat'
+/** The wallets that take payments, in the order in which the app expects them. */
+export const CHANNELS = ['alipay', 'wechat'] as const
+export type Channel = (typeof CHANNELS)[number]
 export type FundsScope = 'real' | 'sandbox'
 
 /** One payment at a provider, for an order of any kind. */
@@ -60,21 +62,30 @@ export function payAtProvider(payment: KeptPayment, isPaid: boolean): void {
 
 const ACTION_LIFE_MS = 5 * 60_000
 
-/** What the phone hands to the other app: the same payment, with parameters that are good for a while. */
-export function clientActionOf({ paymentId, channel, fundsScope, amountMinor }: KeptPayment) {
-  const timestamp = String(Math.floor(Date.now() / 1000))
-  if (channel === 'alipay') {
+/** The parameters that each wallet takes. */
+const PARAMETERS: Record<Channel, (payment: KeptPayment, timestamp: string) => object> = {
+  alipay({ paymentId, amountMinor }, timestamp) {
     const order = {
       out_trade_no: paymentId,
       total_amount: (amountMinor / 100).toFixed(2),
       timestamp,
       sign: randomUUID(),
     }
-    return { type: 'alipay_app', fundsScope, orderString: String(new URLSearchParams(order)) }
-  }
-  const app = { appid: 'wx-tavlo-local', partnerid: '1900000000', package: 'Sign=WXPay' }
-  const orderInfo = { ...app, prepayid: paymentId, noncestr: randomUUID(), timestamp, sign: randomUUID() }
-  return { type: 'wechat_app', fundsScope, expiresAt: new Date(Date.now() + ACTION_LIFE_MS).toISOString(), orderInfo }
+    return { orderString: String(new URLSearchParams(order)) }
+  },
+  wechat({ paymentId }, timestamp) {
+    const app = { appid: 'wx-tavlo-local', partnerid: '1900000000', package: 'Sign=WXPay' }
+    const orderInfo = { ...app, prepayid: paymentId, noncestr: randomUUID(), timestamp, sign: randomUUID() }
+    return { expiresAt: new Date(Date.now() + ACTION_LIFE_MS).toISOString(), orderInfo }
+  },
+}
+
+/** What the phone hands to the other app: the same payment, with parameters that are good for a while. */
+export function clientActionOf(payment: KeptPayment) {
+  const { channel, fundsScope } = payment
+  if (channel === 'apple') throw new Error('The phone pays its own store itself')
+  const timestamp = String(Math.floor(Date.now() / 1000))
+  return { type: `${channel}_app`, fundsScope, ...PARAMETERS[channel](payment, timestamp) }
 }
 
 const isTaken = ({ state }: KeptPayment): boolean => ['succeeded', 'refunded', 'chargeback'].includes(state)

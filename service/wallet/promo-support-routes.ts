@@ -6,6 +6,7 @@ import type { Person } from '../people'
 import { checked } from '../promo/checked'
 import { Refusal, success } from '../replies'
 import { signedIn, type Call, type Handler, type Routes } from '../router'
+import { CHANNELS } from './payments'
 import { contributeWant, describeWant } from './promo-wants'
 import {
   describeSponsoring,
@@ -27,7 +28,7 @@ const ofVideo = (handler: Handler<VideoCall>): Handler =>
 
 const wishSchema = v.object({
   amountMinor: v.pipe(v.number(), v.safeInteger()),
-  channel: v.picklist(['alipay', 'wechat', 'sandbox']),
+  channel: v.picklist([...CHANNELS, 'sandbox']),
   expectedFundsScope: v.string(),
   idempotencyKey: nonEmpty,
 })

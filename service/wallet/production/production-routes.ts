@@ -6,7 +6,7 @@ import { checked } from '../../promo/checked'
 import { Refusal, success } from '../../replies'
 import { signedIn, type Call, type Handler, type Routes } from '../../router'
 import { answerOrders, requireOwnOrder } from '../order-list'
-import { clientActionOf } from '../payments'
+import { CHANNELS, clientActionOf } from '../payments'
 import type { KeptProduction } from './kept-production'
 import {
   cancelProduction,
@@ -31,7 +31,7 @@ const wishSchema = v.object({
   deferPayment: v.literal(true),
 })
 const checkoutSchema = v.object({
-  channel: v.picklist(['alipay', 'wechat', 'sandbox', 'none']),
+  channel: v.picklist([...CHANNELS, 'sandbox', 'none']),
   expectedFundsScope: v.optional(fundsScope),
   expectedAmountMinor: amount,
 })

@@ -5,7 +5,7 @@ import { checked } from '../../promo/checked'
 import { success } from '../../replies'
 import { signedIn, type Call, type Handler, type Routes } from '../../router'
 import { answerOrders, requireOwnOrder } from '../order-list'
-import { clientActionOf } from '../payments'
+import { CHANNELS, clientActionOf } from '../payments'
 import { PROMOTION_TIERS, type KeptPromotion } from './kept-promotion'
 import { describePromotion, orderPromotion, payForPromotion, settlePromotion } from './promotions'
 
@@ -16,7 +16,7 @@ const wishSchema = v.object({
   deferPayment: v.literal(true),
 })
 const checkoutSchema = v.object({
-  channel: v.picklist(['alipay', 'wechat', 'sandbox']),
+  channel: v.picklist([...CHANNELS, 'sandbox']),
   expectedFundsScope: v.optional(v.string()),
   expectedAmountMinor: v.optional(v.pipe(v.number(), v.safeInteger())),
 })
