@@ -107,6 +107,23 @@ it('asks the server 1.2 s after an Android user is back without an answer, and h
   expect(isPaymentOpen()).toBe(false)
 })
 
+it('asks the server 3 s after another phone’s user is back without an answer, and can pay at once again', async () => {
+  system = 'HarmonyOS'
+  const opened = vi.fn(() => new Promise(() => undefined))
+  wallet = opened
+  answers.reconcile = open
+  const paying = checkoutPointOrderWechat({ orderId: 'o' })
+  await visitWallet()
+  await vi.advanceTimersByTimeAsync(2999)
+  expect(asked.at(-1)).toBe('checkout')
+  await vi.advanceTimersByTimeAsync(1)
+  expect(await paying).toMatchObject({ recoveryAction: 'observe-order' })
+  void checkoutPointOrderWechat({ orderId: 'o' })
+  await visitWallet()
+  expect(opened).toHaveBeenCalledTimes(2)
+  await vi.advanceTimersByTimeAsync(3000)
+})
+
 it('opens the same payment again after 90 s without an answer, once the server has said how it stands', async () => {
   system = 'HarmonyOS'
   const handed: unknown[] = []
@@ -118,7 +135,7 @@ it('opens the same payment again after 90 s without an answer, once the server h
   const lost = new Error('lost')
   answers.reconcile = lost
   const first = checkoutPointOrderWechat({ orderId: 'o' })
-  await visitWallet(80_000)
+  await vi.advanceTimersByTimeAsync(80_000)
   answers.reconcile = open
   expect(await checkoutPointOrderWechat({ orderId: 'o' })).toMatchObject({ recoveryAction: 'check-order' })
   answers.reconcile = lost

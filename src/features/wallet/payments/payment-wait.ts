@@ -2,6 +2,8 @@ import { paymentForeground } from './payment-foreground'
 
 interface PaymentWait {
   settle(): void
+  /** Answers whoever began it. The payment stays open. */
+  giveUp(): void
   /** The caller has gone on without an answer. */
   isGivenUp: boolean
   /** The user has been in the other app. */
@@ -12,6 +14,8 @@ interface PaymentWait {
 }
 
 const RETURN_MS = 1200
+/** An iPhone's wallet speaks as soon as its user is back. One that doesn't may have been paid in all the same. */
+const SILENCE_MS = 3000
 const LONGEST_MS = 90_000
 
 /** The one payment that is being made in another app. */
@@ -34,11 +38,13 @@ export function dropUnansweredPayment(): void {
 /** To be called whenever the app comes to the front or leaves it. */
 export function notifyPaymentForeground(isForeground: boolean): void {
   const wait = active
-  if (!wait?.endsOnReturn) return
+  if (!wait) return
   clearTimeout(wait.returnTimer)
   if (!isForeground) wait.hasLeft = true
   // A wallet that answers right after the return is heard.
-  else if (wait.hasLeft) wait.returnTimer = setTimeout(wait.settle, RETURN_MS)
+  else if (wait.hasLeft) {
+    wait.returnTimer = wait.endsOnReturn ? setTimeout(wait.settle, RETURN_MS) : setTimeout(wait.giveUp, SILENCE_MS)
+  }
 }
 
 paymentForeground.changed = notifyPaymentForeground
@@ -53,12 +59,17 @@ export function awaitPaymentCallback<Answer>(
   start: (settle: (answer: Answer) => void) => void,
 ): Promise<Answer> {
   return new Promise((resolve) => {
-    const wait: PaymentWait = { endsOnReturn, hasLeft: false, isGivenUp: false, settle: () => settle(fallback) }
-    const giveUp = (): void => {
-      wait.isGivenUp = true
-      resolve(fallback)
+    const wait: PaymentWait = {
+      endsOnReturn,
+      hasLeft: false,
+      isGivenUp: false,
+      settle: () => settle(fallback),
+      giveUp() {
+        wait.isGivenUp = true
+        resolve(fallback)
+      },
     }
-    const cap = setTimeout(giveUp, LONGEST_MS)
+    const cap = setTimeout(wait.giveUp, LONGEST_MS)
     const settle = (answer: Answer): void => {
       // Which of two visits to the wallet it speaks of, nobody knows: the one who waits now asks the server.
       if (wait.isGivenUp && active !== wait) active?.settle()

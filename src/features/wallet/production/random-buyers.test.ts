@@ -133,6 +133,7 @@ function answerQuestion(chance: Chance): void {
 async function buyAtRandom(seed: number) {
   const chance = createChance(seed)
   const phone = await openBuyerPhone(OWN)
+  phone.pose.system = seed % 2 ? 'android' : 'ios'
   await phone.call('/dev/finance', { funding: 'multi' })
   const shop = openShop(chance)
   await pass(100)

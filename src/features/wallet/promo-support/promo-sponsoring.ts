@@ -8,7 +8,7 @@ import {
   type PaymentMethodOption,
 } from '../payments/payment-methods'
 import { fetchPaymentCapability, resolvePaymentRoute } from '../payments/payment-route'
-import { isPaymentOpen } from '../payments/payment-wait'
+import { isPaymentOpen, isPaymentOverdue } from '../payments/payment-wait'
 import { isWalletPaymentClient } from '../payments/wallet-hand-off'
 import {
   createPromoSponsorshipOrder,
@@ -130,7 +130,10 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
     if (!isCurrent(one)) return
     sponsorOrder.value = order
     stage.value = 'result'
-    const wasOpened = isPaying && (await resumeSponsorshipPayment(order, capability.value, () => isCurrent(one)))
+    if (!isPaying) return
+    // A wallet that owes its answer for an earlier order lets no other one open before the server was asked.
+    const payable = isPaymentOverdue() ? await reconcileSponsorshipOrder(order.orderId, true) : order
+    const wasOpened = await resumeSponsorshipPayment(payable, capability.value, () => isCurrent(one))
     if (!wasOpened || !isCurrent(one)) return
     const settled = await reconcileSponsorshipOrder(order.orderId)
     markSponsored(one, settled)

@@ -150,6 +150,7 @@ it.each(seedsOr(Array.from({ length: 30 }, (_, index) => index)))(
   'takes money once from a sponsor, and tells them so, whatever is pressed, lost and refused: %i',
   async (seed) => {
     const buyer = (phone = await openBuyerPhone(OWN))
+    buyer.pose.system = seed % 2 ? 'android' : 'ios'
     const { feed, isForeign } = await sponsor(buyer, createChance(seed))
 
     // With a good network and some time it always comes to an end, also without a restart.

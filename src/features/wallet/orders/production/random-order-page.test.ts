@@ -23,6 +23,7 @@ afterEach(() => {
 async function pressAtRandom(seed: number) {
   const chance = createChance(seed)
   const phone = await openBuyerPhone('linwan')
+  phone.pose.system = seed % 2 ? 'android' : 'ios'
   await phone.call('/dev/finance', { funding: 'multi' })
   let isOrderedAnew = false
   vi.spyOn(pageNavigator, 'run').mockImplementation(async () => {

@@ -22,7 +22,6 @@ export interface OutcomeState {
   trouble: string
   /** Asking again may help. */
   canRefresh: boolean
-  /** The purchase page can be opened. */
 }
 
 /** How an order that waits for its payment can be paid on this phone now. */
