@@ -15,6 +15,7 @@ export async function completeSignIn(phone: string, lease: SessionLease): Promis
   if (isConsentGiven && lease.isCurrent()) await accountConnections.nextDayRecommendation?.()
 }
 
+/** Signs out. What the phone keeps of the account stays. */
 export async function logoutAndResetAccount(): Promise<void> {
   await logoutConsumer()
   // A person who has signed in while the service was asked stays signed in.

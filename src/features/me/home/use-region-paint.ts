@@ -6,7 +6,6 @@ export function useRegionPaint(): MinePaintAssets {
   const fallbacks = shallowRef<readonly string[]>([])
   const paint: MinePaintAssets = {
     fallbacks,
-    settle: () => undefined,
     fail(key) {
       if (!fallbacks.value.includes(key)) fallbacks.value = [...fallbacks.value, key]
     },

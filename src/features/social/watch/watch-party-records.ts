@@ -33,11 +33,10 @@ export function decodeWatchParty(value: unknown, partyId?: string): WatchPartySn
 }
 
 const EVENT_KINDS = ['ready', 'play', 'pause', 'seek', 'chat'] as const
+const eventHead = { eventId: filledTrimmed, sequence: countFrom(1), kind: v.picklist(EVENT_KINDS) }
 const eventSchema = v.pipe(
   v.object({
-    eventId: filledTrimmed,
-    sequence: countFrom(1),
-    kind: v.picklist(EVENT_KINDS),
+    ...eventHead,
     payload: v.record(v.string(), v.unknown()),
   }),
   v.transform(({ payload, ...event }) => ({
@@ -50,10 +49,7 @@ const eventSchema = v.pipe(
 export type WatchPartyEvent = Readonly<v.InferOutput<typeof eventSchema>>
 
 export const decodeCommandAnswer = (value: unknown, kind: WatchPartyEvent['kind']) => {
-  const answer = decodeOrNull(
-    v.object({ eventId: filledTrimmed, sequence: countFrom(1), kind: v.picklist(EVENT_KINDS) }),
-    value,
-  )
+  const answer = decodeOrNull(v.object(eventHead), value)
   return answer?.kind === kind ? answer : null
 }
 

@@ -4,7 +4,6 @@ import type { InjectionKey, Ref } from 'vue'
 export interface MinePaintAssets {
   /** Those that have failed. */
   fallbacks: Readonly<Ref<readonly string[]>>
-  settle(paintKey: string): void
   fail(paintKey: string): void
 }
 

@@ -9,10 +9,8 @@ import { minePaintAssetsKey } from './paint-assets'
 
 it('shows an icon for a picture that failed, and for its likes in the same region', async () => {
   const fallbacks = shallowRef<readonly string[]>([])
-  const settled: string[] = []
   const assets = {
     fallbacks,
-    settle: (key: string) => void settled.push(key),
     fail: (key: string) => (fallbacks.value = [...fallbacks.value, key]),
   }
   const eye = { src: '/eye.svg', paintKey: 'eye' }
@@ -23,9 +21,7 @@ it('shows an icon for a picture that failed, and for its likes in the same regio
     },
   )
   await region.get('[src="/eye.svg"]').trigger('error')
-  await region.get('[src="/a.svg"]').trigger('load')
   expect(region.findAll('img').map((picture) => picture.attributes('src'))).toEqual(['/a.svg'])
-  expect(settled).toEqual(['static:/a.svg'])
 })
 
 it('tries a picture again under another address', async () => {

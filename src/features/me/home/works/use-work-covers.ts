@@ -6,7 +6,6 @@ import { workKey, type Covered } from '../paint-keys'
 
 /** What a card is given for its cover. */
 export interface RowCover extends CoverInputs {
-  onCoverLoad?(): void
   onCoverError?(): void
 }
 
@@ -42,7 +41,6 @@ export function useWorkCovers(near: () => readonly Covered[], paint: MinePaintAs
       coverSrc: src ?? '',
       coverPending: src === undefined,
       forceCoverFallback: hasFailed(key),
-      onCoverLoad: () => paint.settle(key),
       onCoverError: () => paint.fail(key),
     }
   }
