@@ -83,6 +83,21 @@ it.each(['known', 'unknown'])('carries nobody off who has gone back meanwhile (%
   expect(route()).toBe(HOME)
 })
 
+it('carries nobody off who goes back while the script that leads on is loaded', async () => {
+  await openPage(`/${ABOUT}`)
+  await askForSignIn()
+  const script = '@/features/account/sign-in/navigate-after-sign-in'
+  vi.doMock(script, async (load) => {
+    await goBack()
+    return load<object>()
+  })
+  knowAgain()
+  await vi.waitFor(() => expect(route()).toBe(HOME))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  vi.doUnmock(script)
+  expect(route()).toBe(HOME)
+})
+
 it('opens the sign-in at once for a start that has just asked', async () => {
   await navigateFirstPage(`/${SIGN_IN}`)
   expect(route()).toBe(SIGN_IN)

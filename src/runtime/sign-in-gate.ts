@@ -66,7 +66,6 @@ export function leaveSignInForm(): void {
 /** As after a sign-in. */
 async function leadOn(url: string, isStillThere: () => boolean): Promise<void> {
   await refreshMinorModeStatus()
-  if (!isStillThere()) return
   const { navigateAfterSignIn } = await import('@/features/account/sign-in/navigate-after-sign-in')
-  await navigateAfterSignIn(parseLoginRedirect(url)?.redirectPath)
+  if (isStillThere()) await navigateAfterSignIn(parseLoginRedirect(url)?.redirectPath)
 }

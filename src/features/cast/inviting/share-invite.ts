@@ -1,4 +1,4 @@
-import { fetchPromoVideoMeta } from '@/features/promo/creations/promo-video'
+import { readPromoVideo } from '@/features/promo/results/video-reading'
 import type { NativeSharePayload } from '@/features/share/panel/use-native-share-panel'
 import type { SharedCover } from '@/features/share/share-connections'
 import type { CastInvitationReceipt } from '../records'
@@ -24,6 +24,6 @@ export function sharedInvitation(
 
 /** More covers for a video whose own can't be loaded. */
 export async function fetchPromoCovers(assetId: string): Promise<SharedCover[]> {
-  const result = await fetchPromoVideoMeta({ assetId })
+  const result = await readPromoVideo(assetId)
   return result.ok && result.data.assetId === assetId ? [result.data, ...promoAlternateCovers(result.data)] : []
 }

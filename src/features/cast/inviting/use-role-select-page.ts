@@ -1,7 +1,8 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
 import { useAdmission } from '@/features/account/use-admission'
-import { fetchPromoVideoMeta, type PromoVideoMeta } from '@/features/promo/creations/promo-video'
+import type { PromoVideoMeta } from '@/features/promo/creations/promo-video'
+import { readPromoVideo } from '@/features/promo/results/video-reading'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { listRelationships } from '@/features/social/relations/relationship-page'
 import { chineseTextOr } from '@/lib/chinese-text'
@@ -69,7 +70,7 @@ export function useRoleSelectPage() {
   async function load(isOwn: () => boolean): Promise<void> {
     const { assetId, roleId, roleName: name } = view.value
     const readingFriends = fetchFriends()
-    const result = assetId ? await fetchPromoVideoMeta({ assetId }) : undefined
+    const result = assetId ? await readPromoVideo(assetId) : undefined
     if (!isOwn()) return
     if (result?.ok && result.data.assetId === assetId) film.value = result.data
     const friends = await readingFriends

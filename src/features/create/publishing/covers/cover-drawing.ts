@@ -1,4 +1,3 @@
-import { showToast } from '@/platform/messages'
 import { awaitPendingCover } from './await-pending-cover'
 import type { CoverGenerationFailure } from './cover-failures'
 import {
@@ -66,8 +65,7 @@ export function createCoverDrawing({ scope, capture, read, notify, isAwaited, se
     const isRead = await read(isThere)
     if (!isCurrent()) return
     if (!isRead) notify(UNREADABLE)
-    else if (action) notify(coverFoundBefore(action))
-    else showToast({ text: COVER_FOUND })
+    else notify(action ? coverFoundBefore(action) : COVER_FOUND)
   }
 
   /** After an answer that was lost: the server may be about to finish. Meanwhile the page can be used. */
