@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { uploadInSession } from '@/api/uploads/upload-in-session'
+import { uploadInSession } from '@/api/uploads/send-in-session'
 import { accountFailure, type AccountResult } from '@/features/account/account-result'
 import { decodeConsumerProfile, type ConsumerProfile } from '@/features/account/consumer-profile'
 import type { ProfileEducation, ProfileGender } from '@/features/account/profile-decode'

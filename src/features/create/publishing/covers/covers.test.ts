@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { connectConsumerAuth } from '@/api/consumer-auth'
+import { connectConsumerAuth, getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
 import { storage } from '@/platform/storage'
@@ -124,6 +124,17 @@ it('decides on a candidate', async () => {
   expect(await discardWorkCover(owner)).toEqual({ ok: true })
   server.loss = 'after'
   expect(await discardWorkCover(owner)).toMatchObject({ message: '放弃封面候选失败，请检查网络' })
+})
+
+it('decides with a new token when the old one has ended while the candidate was looked at', async () => {
+  const serve = fetch
+  const oldToken = getConsumerSession().getAccessToken()
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+    const isOld = new Headers(init.headers).get('Authorization') === `Bearer ${oldToken}`
+    if (address.endsWith('/auth/refresh')) return Response.json({ data: { accessToken: 'new', refreshToken: 'r2' } })
+    return isOld ? Response.json({ error: { code: 'token_expired' } }, { status: 401 }) : serve(address, init)
+  })
+  expect(await confirmWorkCover({ ...owner, candidateMediaId: 'm2' })).toMatchObject({ ok: true })
 })
 
 it.each([

@@ -1,7 +1,7 @@
 import { getConsumerSession } from '@/api/consumer-auth'
 import { captureConsumerScope, type ConsumerServiceScope } from '@/api/service-runtime'
 import { guardedRequest } from '@/api/uploads/guarded-transfer'
-import { uploadInSession } from '@/api/uploads/upload-in-session'
+import { sendInSession, uploadInSession } from '@/api/uploads/send-in-session'
 import { imageErrorMessage } from '@/features/images/image-purposes'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { decodeOrNull } from '@/lib/decode'
@@ -122,8 +122,9 @@ export async function sendCoverCall(request: {
   body?: string
   timeoutMs?: number
 }): Promise<CoverAnswer | null> {
-  const headers = { Authorization: `Bearer ${getConsumerSession().getAccessToken() ?? ''}`, ...request.headers }
-  const { status, bytes } = await guardedRequest({ ...request, method: 'POST', headers })
+  const { status, bytes } = await sendInSession((authorization) =>
+    guardedRequest({ ...request, method: 'POST', headers: { ...authorization, ...request.headers } }),
+  )
   return readCoverAnswer(status, new TextDecoder().decode(bytes))
 }
 

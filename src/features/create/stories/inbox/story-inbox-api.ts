@@ -1,6 +1,6 @@
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import type { ApiRequestOptions, RequestClient } from '@/api/request-client'
-import { uploadInSession } from '@/api/uploads/upload-in-session'
+import { uploadInSession } from '@/api/uploads/send-in-session'
 import { isObjectRecord } from '@/lib/object-record'
 import { parseJson } from '@/lib/parse-json'
 import { withQuery } from '@/lib/query'

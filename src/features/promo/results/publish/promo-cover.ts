@@ -1,5 +1,5 @@
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
-import { uploadInSession } from '@/api/uploads/upload-in-session'
+import { uploadInSession } from '@/api/uploads/send-in-session'
 import { isDone, readCoverAnswer } from '@/features/create/publishing/covers/cover-answer'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { imageErrorMessage } from '@/features/images/image-purposes'

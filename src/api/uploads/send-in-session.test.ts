@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { poseSecureStore } from '../../../tests/support/account-app'
 import { getConsumerSession } from '../consumer-auth'
-import { uploadInSession } from './upload-in-session'
+import { uploadInSession } from './send-in-session'
 
 afterEach(() => {
   getConsumerSession().clearSession()
