@@ -26,6 +26,8 @@ const sentSmsCodeSchema = v.object({
   nextAtMs: v.number(),
   /** When its code does no longer. */
   endsAtMs: v.number(),
+  /** Codes are sent to people who have agreed to the terms. They may have taken that back since. */
+  isAgreed: v.optional(v.boolean(), true),
 })
 type SentSmsCode = v.InferOutput<typeof sentSmsCodeSchema>
 
@@ -39,6 +41,11 @@ function readNote(): SentSmsCode | null {
 export function readSentSmsCode(purpose: SmsPurpose): SentSmsCode | undefined {
   const sent = readNote()
   return sent?.purpose === purpose ? sent : undefined
+}
+
+export function noteAgreement(isAgreed: boolean): void {
+  const sent = readNote()
+  if (sent) steadyWindowStorage.set(NOTE, { ...sent, isAgreed })
 }
 
 /** The code has served. */

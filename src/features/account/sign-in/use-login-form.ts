@@ -1,6 +1,6 @@
-import { reactive, toRefs } from 'vue'
+import { reactive, toRefs, watch } from 'vue'
 import { aiConsentAcceptance } from '../ai-consent/ai-consent-acceptance'
-import { readSentSmsCode } from '../sms-challenge'
+import { noteAgreement, readSentSmsCode } from '../sms-challenge'
 import { usePhoneChallenge } from './use-phone-challenge'
 
 /** What the user has typed and what is told about it. Nothing here is lost by a failure. */
@@ -18,10 +18,11 @@ export function useLoginForm(isIos: boolean) {
   const sent = readSentSmsCode('login')
   if (sent) {
     form.challengeId = sent.challengeId
-    // Nobody gets a code who hasn't agreed. An iPhone's app asks anew, since its statement is read before the form.
-    form.agreed = !isIos
+    // An iPhone's app asks anew, since its statement is read before the form.
+    form.agreed = !isIos && sent.isAgreed
     setPhone(sent.phone)
   }
+  watch(() => form.agreed, noteAgreement)
 
   return {
     form,

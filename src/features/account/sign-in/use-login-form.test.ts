@@ -1,0 +1,27 @@
+import { effectScope, nextTick } from 'vue'
+import { afterEach, expect, it } from 'vitest'
+import { openAccountApp, type AccountApp } from '../../../../tests/support/account-app'
+import { sendSmsCode } from '../sms-challenge'
+import { useLoginForm } from './use-login-form'
+
+let app: AccountApp
+afterEach(() => app.close())
+
+function open() {
+  const page = effectScope()
+  const { form } = page.run(() => useLoginForm(false))!
+  return { form, close: () => page.stop() }
+}
+
+it('keeps number, code and tick while somebody reads the message, but no tick that was taken back', async () => {
+  const challenge = { challengeId: 'c1', deliveryState: 'submitted', cooldownSeconds: 60 }
+  const expiresAt = new Date(Date.now() + 300_000).toISOString()
+  app = openAccountApp({ '/api/v1/auth/challenges': () => ({ data: { ...challenge, expiresAt } }) })
+  await sendSmsCode('13900000009', 'login')
+  const before = open()
+  expect(before.form).toMatchObject({ phone: '13900000009', challengeId: 'c1', agreed: true })
+  before.form.agreed = false
+  await nextTick()
+  before.close()
+  expect(open().form).toMatchObject({ phone: '13900000009', challengeId: 'c1', agreed: false })
+})
