@@ -3,11 +3,13 @@ import { parser } from 'typescript-eslint'
 
 const LOOKBEHIND = /\(\?<[=!]/.source
 // An iPhone before iOS 16.4 can't read a script with a lookbehind: every page that loads it stays empty.
-const readableOnOldPhones = {
-  'no-restricted-syntax': [
-    'error',
-    { selector: `Literal[regex.pattern=/${LOOKBEHIND}/]`, message: 'iOS before 16.4 knows no lookbehind.' },
-  ],
+const lookbehind = {
+  selector: `Literal[regex.pattern=/${LOOKBEHIND}/]`,
+  message: 'iOS before 16.4 knows no lookbehind.',
+}
+const circle = {
+  selector: 'CallExpression[callee.name="goBackOr"] CallExpression[callee.name="openPage"]',
+  message: 'The way back from that page would lead here again. Use goUp.',
 }
 
 // .vue files, for their templates. Of the other scripts only what oxlint can't check: it reads them faster.
@@ -17,14 +19,15 @@ export default [
     files: ['src/**/*.ts'],
     languageOptions: { parser },
     linterOptions: { reportUnusedDisableDirectives: 'off' },
-    rules: readableOnOldPhones,
+    rules: { 'no-restricted-syntax': ['error', lookbehind, circle] },
   },
   ...vue.configs['flat/essential'],
   {
     files: ['**/*.vue'],
     languageOptions: { parserOptions: { parser } },
     rules: {
-      ...readableOnOldPhones,
+      'no-restricted-syntax': ['error', lookbehind, circle],
+      'vue/no-restricted-syntax': ['error', circle],
       'vue/multi-word-component-names': 'off',
       'vue/no-undef-components': 'error',
       'vue/no-unused-refs': 'error',

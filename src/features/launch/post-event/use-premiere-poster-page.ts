@@ -3,7 +3,7 @@ import { hasConsumerSession } from '@/features/account/session-guard'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { buildPublicShareUrl } from '@/lib/share-url'
 import { showToast } from '@/platform/messages'
-import { goBackOr, openPage } from '@/platform/page-host'
+import { goBackOr, openPage, redirectPage } from '@/platform/page-host'
 import { openLaunchTarget } from '../launch-targets'
 import { runPosterAction, type PosterAction } from './poster-action'
 import type { PosterDownload } from './poster-download'
@@ -71,7 +71,7 @@ export function usePremierePosterPage() {
     back: () =>
       void goBackOr(() =>
         hasConsumerSession() && premiereId
-          ? openPage('/pages/launch/conference-curtain-call', { premiereId })
+          ? redirectPage('/pages/launch/conference-curtain-call', { premiereId })
           : openLaunchTarget({ kind: 'conference' }),
       ),
   }

@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { goBackOr, openPage } from '@/platform/page-host'
+import { goUp, openPage } from '@/platform/page-host'
 import { fetchPostEventReport } from './post-event-api'
 import { postEventDemoFixture } from './post-event-sample'
 import { postEventQuery, usePostEvent } from './use-post-event'
@@ -11,7 +11,6 @@ export function usePremiereReportPage() {
   const event = usePostEvent({ resource: 'report', fetchResource: fetchPostEventReport, readsByItself: true })
   const { isSample, state, message } = event
   const sample = isSample ? postEventDemoFixture() : null
-  const openPoster = () => openPage(POSTER_PAGE, postEventQuery(event), 'slide-in-right')
 
   return {
     state,
@@ -19,7 +18,7 @@ export function usePremiereReportPage() {
     report: computed(() => sample?.report ?? state.value.data?.report ?? null),
     dramaTitle: computed(() => (sample ? (sample.poster.dramaTitle ?? '') : (state.value.data?.dramaTitle ?? ''))),
     premiereDate: sample?.poster.premiereDate ?? '',
-    openPoster: () => void openPoster(),
-    back: () => void goBackOr(openPoster),
+    openPoster: () => void openPage(POSTER_PAGE, postEventQuery(event), 'slide-in-right'),
+    back: () => void goUp(POSTER_PAGE, postEventQuery(event)),
   }
 }

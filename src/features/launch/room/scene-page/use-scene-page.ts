@@ -1,6 +1,6 @@
 import { computed, ref } from 'vue'
 import { useNavigationBarAppearance } from '@/components/header/navigation-bar-appearance'
-import { goBackOr, onHide, onLoad, onShow, onUnload, openPage, redirectPage } from '@/platform/page-host'
+import { goUp, onHide, onLoad, onShow, onUnload, openPage, redirectPage } from '@/platform/page-host'
 import { SCENE_PAGES, type PageScene } from './scene-pages'
 import { usePremiereScenePage } from './use-premiere-scene-page'
 
@@ -46,7 +46,7 @@ export function useScenePage(scene: PageScene) {
     },
     /** To the page below, or to the scene before. `path` is where that stands without a premiere. */
     async goBackToPreview(previous: PageScene, path: string): Promise<void> {
-      await goBackOr(() => openPage(previewUrl(previous) ?? path, {}, 'slide-in-right'))
+      await goUp(previewUrl(previous) ?? path)
     },
   }
 }
