@@ -8,7 +8,11 @@ interface SessionUpload extends Omit<GuardedUpload, 'url'> {
 }
 
 /** Sends a file in the name of the user. Any status but 401 is an answer at once. */
-export const uploadInSession = ({ path, headers, ...upload }: SessionUpload): Promise<{ status: number; body: string }> =>
+export const uploadInSession = ({
+  path,
+  headers,
+  ...upload
+}: SessionUpload): Promise<{ status: number; body: string }> =>
   sendInSession((authorization) =>
     guardedUploadFile({
       ...upload,
