@@ -4,6 +4,8 @@ import { nextTick } from 'vue'
 import { answer } from '../../../service/index'
 import type { CastWorld } from '../../../service/cast/cast-world'
 import type { FaultOrder } from '../../../service/fault-orders'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { takePendingDeepLink } from '@/features/account/pending-deep-link'
 import { openAccountApp, type AccountApp } from '../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../tests/support/page-setup'
 import { useCastAcceptPage } from './acceptance/use-cast-accept-page'
@@ -48,6 +50,10 @@ async function call<T>(path: string, body?: object): Promise<T> {
   const init = body ? { method: 'POST', body: JSON.stringify(body), headers } : { headers }
   return ((await (await carry(`http://localhost${path}`, init)).json()) as { data: T }).data
 }
+async function signInOnPhone(name: string): Promise<{ accessToken: string; refreshToken: string }> {
+  const { refreshToken } = await call<{ refreshToken: string }>(`/dev/sign-in?as=${name}`)
+  return call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
+}
 const order = (fault: FaultOrder) => call('/dev/faults', fault)
 const clearFaults = () => carry('http://localhost/dev/faults', { method: 'DELETE' })
 
@@ -78,12 +84,10 @@ beforeEach(async () => {
   world = randomUUID()
   vi.stubGlobal('fetch', carry)
   authorToken = ''
-  const { refreshToken } = await call<{ refreshToken: string }>('/dev/sign-in?as=heqingshan')
+  authorToken = (await signInOnPhone('heqingshan')).accessToken
   // The sample invitations hold files, which nobody can read in an environment with a document.
   const { tavloWorlds } = globalThis as { tavloWorlds?: Map<string, { casting?: CastWorld }> }
   Object.assign(tavloWorlds?.get(world) ?? {}, { casting: { invitations: [] } satisfies CastWorld })
-  const order = { refreshToken, clientChannel: 'native' }
-  authorToken = (await call<{ accessToken: string }>('/api/v1/auth/refresh', order)).accessToken
   const invitation = { roleId: '孙女', expiresAt: new Date(Date.now() + 86_400_000).toISOString() }
   const { invitationId, token } = await call<{ invitationId: string; token: string }>(FILM, invitation)
   link = { invitationId, capability: token }
@@ -99,6 +103,25 @@ afterEach(() => {
   closePageSetups()
   castSubmissionHandoff.clear()
   app.close()
+})
+
+it('leads a guest whom the invitation names through the sign-in and back, and knows them when that comes late', async () => {
+  const { items } = await call<{ items: { userId: string; displayName: string }[] }>(
+    '/api/v1/relationships?tab=friends',
+  )
+  const subjectUserId = items.find(({ displayName }) => displayName === '林晚')?.userId
+  const expiresAt = new Date(Date.now() + 86_400_000).toISOString()
+  const made = await call<{ invitationId: string; token: string }>(FILM, { roleId: '孙女', expiresAt, subjectUserId })
+  const query = { invitationId: made.invitationId, capability: made.token }
+  const page = await open(useCastAcceptPage, query)
+  expect(page.state.isSignInWanted).toBe(true)
+  await page.signIn()
+  expect(app.opened.at(-1)).toContain('/pages/auth/login?gate=1')
+  expect(takePendingDeepLink()).toMatchObject({ routePath: 'pages/cast/cast-accept', params: query })
+
+  authorToken = ''
+  getConsumerSession().setSession(await signInOnPhone('linwan'))
+  await vi.waitFor(() => expect(page.state).toMatchObject({ isSignInWanted: false, isLoading: false, notice: null }))
 })
 
 it.each([

@@ -1,15 +1,19 @@
 import { parseRouteAsLink, routeFromLocation } from '@/lib/routes/deep-link'
 import { readWebLocation } from '@/platform/launch'
-import { STARTUP_HOME_ROUTE } from './home-target'
 
 /**
- * The page that a browser was opened with, when a link may open it for everybody. It doesn't wait until it is known who is
- * signed in. Home does, since its films are chosen for them.
+ * What people share with those who may have no account. A link may open more, but those pages ask only once who is signed in:
+ * the seat at a premiere, for instance, or the words that somebody has begun to write.
  */
+const SHARED_SCREENS = (
+  'share-page premiere-live-share h5-accept app-download cast-accept user-profile drama-detail ' +
+  'premiere-drama-detail launch-watch-reserve-h5 support-h5 conference-premiere-poster'
+).split(' ')
+
+/** The page that a browser was opened with, when it needn't wait until it is known who is signed in. */
 export function readPublicLink(): string | null {
   const location = __PHONE__ ? undefined : readWebLocation()
   const route = location && routeFromLocation(location)
   const link = route ? parseRouteAsLink(route, Date.now()) : undefined
-  const isPublic = link?.ok && !link.intent.requiresAuth && `/${link.intent.routePath}` !== STARTUP_HOME_ROUTE
-  return route && isPublic ? route : null
+  return route && link?.ok && SHARED_SCREENS.includes(link.intent.screenId) ? route : null
 }

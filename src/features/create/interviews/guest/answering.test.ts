@@ -312,6 +312,7 @@ it('forgets what was typed when somebody signs in meanwhile', async () => {
   page.edit(TOLD)
   getConsumerSession().setSession({ accessToken: accessTokenOf('somebody') })
   expect(page.state.session).toMatchObject({ phase: 'account_mismatch', draftText: '', capabilityToken: null })
+  expect((await visit()).state.session.draftText).toBe('')
 })
 
 it('believes no address that names another answer', async () => {
@@ -335,4 +336,14 @@ it('goes on showing a filed answer while the server is out of order, not after i
   await order({ path: RECEIPT, does: 'refuse', status: 404 })
   await result.verify()
   expect(result.state.isVerified).toBe(false)
+})
+
+it('keeps what a guest has typed when a browser learns only then who they are', async () => {
+  const page = await visit()
+  page.edit(TOLD)
+  getConsumerSession()
+    .captureSession()
+    .commit({ accessToken: accessTokenOf('linwan') })
+  expect(page.state.session.message).toBe('登录状态已更新，请重新打开采访邀请')
+  expect((await visit()).state.session.draftText).toBe(TOLD)
 })

@@ -1,4 +1,5 @@
 import { computed, onScopeDispose } from 'vue'
+import { getConsumerSession } from '@/api/consumer-auth'
 import { writeClipboard } from '@/platform/clipboard'
 import { showToast } from '@/platform/messages'
 import { goBackOr, onHide, onLoad, onShow, onUnload, redirectPage } from '@/platform/page-host'
@@ -10,7 +11,7 @@ import {
   createAnswerSession,
   decisionOf,
 } from '../invitation/answer-session'
-import { subscribeInterviewScope } from '../invitation/interview-scope'
+import { captureInterviewScope, subscribeInterviewScope } from '../invitation/interview-scope'
 import { forgetOldWords } from '../invitation/old-words'
 import { createAnswerCore } from './answer-core'
 import { createAnswerDelivery } from './answer-delivery'
@@ -24,12 +25,14 @@ export function useAnswerPage() {
   const delivery = createAnswerDelivery(core, { reopen, keepDraft, forgetVisit: () => void (loadedId = undefined) })
   let inviteId = ''
   let loadedId: string | undefined
+  let visitor = getConsumerSession().captureSession()
 
   async function load(): Promise<void> {
     if (inviteId === loadedId) return
     loadedId = inviteId
     core.endWork()
     core.enterScope()
+    visitor = getConsumerSession().captureSession()
     core.target = undefined
     Object.assign(state, { sent: null, isLoading: true })
     core.show(confirmAuthorization(createAnswerSession(inviteId)))
@@ -64,6 +67,19 @@ export function useAnswerPage() {
     core.show(opened.session)
   }
 
+  /**
+   * A browser may learn late who is signed in. They find their words again when they reopen the invitation; somebody who
+   * signs in anew doesn't, who may be another person.
+   */
+  function takeWordsAlong(): void {
+    const { draftText } = state.session
+    const scope = captureInterviewScope()
+    const wasGuest = core.scope().ownerScope === 'anonymous'
+    if (!wasGuest || !visitor.isCurrent() || !draftText || state.sent) return
+    keepAnswerDraft(inviteId, [readAnswerDraft(inviteId, scope), draftText].filter(Boolean).join('\n'), scope)
+    keepDraft('')
+  }
+
   onLoad((query) => {
     inviteId = query.inviteId || query.id || ''
     void forgetOldWords()
@@ -79,6 +95,7 @@ export function useAnswerPage() {
   onScopeDispose(
     subscribeInterviewScope(() => {
       if (core.scope().current()) return
+      takeWordsAlong()
       core.endWork()
       core.target = undefined
       Object.assign(state, { sent: null, isLoading: false })
