@@ -35,7 +35,7 @@ export interface PaymentProviderCapability {
   readonly withdrawalEnabled: boolean
   /** No real money can move. */
   readonly zeroRealFunds: boolean
-  /** Only where the server offers all wallets: one for each, in the order of the table. */
+  /** Only where the server offers several wallets: one for each, in the order of the table. */
   readonly channels?: readonly PaymentChannelCapability[]
 }
 
@@ -55,19 +55,22 @@ type Wire = Readonly<Record<string, unknown>>
 export function decodePaymentCapability(value: unknown): PaymentProviderCapability {
   if (!isObjectRecord(value)) return UNAVAILABLE_PAYMENT_CAPABILITY
   const capability = Object.hasOwn(value, 'channels')
-    ? decodeAll(value)
+    ? decodeSeveral(value)
     : value.paymentEnabled === true && (value.mode === 'sandbox' ? decodeSandbox(value) : decodeSingle(value))
   return capability || UNAVAILABLE_PAYMENT_CAPABILITY
 }
 
-function decodeAll(value: Wire): PaymentProviderCapability | null {
+/** A server that doesn't know a newer wallet yet describes only these. */
+const ALWAYS_DESCRIBED: readonly WalletProvider[] = ['alipay', 'wechat']
+
+function decodeSeveral(value: Wire): PaymentProviderCapability | null {
   const { channels, withdrawalEnabled, paymentEnabled, fundsScope, zeroRealFunds } = value
-  if (!Array.isArray(channels) || channels.length !== WALLET_PROVIDERS.length || typeof withdrawalEnabled !== 'boolean')
-    return null
+  if (!Array.isArray(channels) || typeof withdrawalEnabled !== 'boolean') return null
   if (typeof paymentEnabled !== 'boolean' || fundsScope !== 'real' || zeroRealFunds !== false) return null
   const known = channels.map(decodePaymentChannel)
   const wallets = WALLET_PROVIDERS.flatMap((provider) => known.find((channel) => channel?.provider === provider) ?? [])
   if (wallets.length !== channels.length || wallets.some((channel) => channel.fundsScope !== 'real')) return null
+  if (!ALWAYS_DESCRIBED.every((name) => wallets.some(({ provider }) => provider === name))) return null
   const isEnabled = wallets.some((channel) => channel.paymentEnabled)
   // An older form describes the first of them at the top.
   const top =
