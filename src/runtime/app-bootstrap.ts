@@ -35,11 +35,11 @@ export function createBootstrapContext(): BootstrapContext {
     async resolveLaunchSource() {
       const source = resolveColdLaunch(nativeLinkQueue, canReportClick)
       // Its page is found while the session is restored.
-      if (publicLink) expectPage(`/${routePathOf(publicLink)}`)
+      if (publicLink) expectPage(`/${routePathOf(publicLink.route)}`)
       else if (source.rawUrl || sessionHome !== STARTUP_HOME_ROUTE) expectPageTable()
       return source
     },
-    restoreSession: () => restoreSession(allowClickReport, publicLink ? SIGN_IN_LIMIT_MS : undefined),
+    restoreSession: () => restoreSession(allowClickReport, publicLink?.isShared ? SIGN_IN_LIMIT_MS : undefined),
     resolveLink,
     sessionHome,
     defaultHome: homeTarget({ isGuest: true }),
