@@ -1,4 +1,5 @@
-import type { WorksTab } from '@/features/create/works/mine/mine-resource-types'
+import { WORKS_TABS } from '@/features/create/works/mine/mine-resource-types'
+import { WORKS_LISTS } from './works/works-lists'
 
 export type MineMetric = 'works' | 'views' | 'likes' | 'favorites'
 
@@ -9,13 +10,8 @@ export const MINE_METRICS: readonly { id: MineMetric; label: string }[] = [
   { id: 'favorites', label: '收藏' },
 ]
 
-const WORKS_TABS: readonly { id: WorksTab; label: string; isOfWorksOnly?: boolean }[] = [
-  { id: 'novels', label: '故事' },
-  { id: 'promos', label: '宣发视频', isOfWorksOnly: true },
-  { id: 'dramas', label: '视频' },
-  { id: 'premieres', label: '首映礼', isOfWorksOnly: true },
-]
-
-/** Nobody watches or likes promo videos and premieres: these lists exist only of one's own works. */
+/** What one has watched or liked has fewer lists. */
 export const worksTabsOf = (metric: MineMetric) =>
-  WORKS_TABS.filter(({ isOfWorksOnly }) => metric === 'works' || !isOfWorksOnly)
+  WORKS_TABS.map((id) => ({ id, ...WORKS_LISTS[id] })).filter(
+    ({ isOfWorksOnly }) => metric === 'works' || !isOfWorksOnly,
+  )

@@ -13,11 +13,11 @@ export interface MineResources {
   premieres: MyPremiereItem[]
 }
 
-export type MineResourceKind = keyof MineResources
-export const MINE_RESOURCE_KINDS = ['profile', 'novels', 'promos', 'dramas', 'premieres'] as const
-
-export type WorksTab = Exclude<MineResourceKind, 'profile'>
 export const WORKS_TABS = ['novels', 'promos', 'dramas', 'premieres'] as const
+export type WorksTab = (typeof WORKS_TABS)[number]
+
+export const MINE_RESOURCE_KINDS = ['profile', ...WORKS_TABS] as const
+export type MineResourceKind = (typeof MINE_RESOURCE_KINDS)[number]
 
 export interface MineResourceState<Data> {
   data?: Data

@@ -1,6 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
 import { h, nextTick, shallowRef } from 'vue'
+import { WORKS_LISTS } from '../works/works-lists'
 import MineHeroBackdrop from './MineHeroBackdrop.vue'
 import MineHomeEmptyState from './MineHomeEmptyState.vue'
 import MineHomeRetryNotice from './MineHomeRetryNotice.vue'
@@ -42,7 +43,7 @@ it('takes no second tap while a list is read again', async () => {
 })
 
 it('has nothing to offer to somebody who must sign in first', async () => {
-  const state = mount(MineHomeEmptyState, { props: { kind: 'promo' } })
+  const state = mount(MineHomeEmptyState, { props: { copy: WORKS_LISTS.promos.empty } })
   expect(state.get('img').attributes('src')).toBe('/static/mine-ui/empty/drama.png')
   await state.get('button').trigger('click')
   expect(state.emitted('action')).toHaveLength(1)

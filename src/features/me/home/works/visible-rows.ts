@@ -1,4 +1,5 @@
 import type { WorksTab } from '@/features/create/works/mine/mine-resource-types'
+import { WORKS_LISTS } from './works-lists'
 
 /** Places in a list, the last one excluded. */
 export interface RowRange {
@@ -8,10 +9,7 @@ export interface RowRange {
 
 export const NO_ROWS: RowRange = { start: 0, end: 0 }
 
-/** In design units, the gap below a card included. Cards have these heights in every text size. */
-const ROW_HEIGHT = 190
-const DRAMA_ROW_HEIGHT = 254
-/** Where the list begins below the upper edge of the surface that it stands on, and of the screen until that is known. */
+/** In design units: where the list begins below the upper edge of the surface that it stands on, and of the screen until that is known. */
 const LIST_TOP = 296
 const LIST_TOP_OF_SCREEN = 630
 
@@ -26,7 +24,7 @@ export interface RowPlaces {
 
 /** Which cards of one height are in sight, with one more above them. */
 export function rowsInWindow({ tab, scrollTop, surfaceTop, windowHeight, scale }: RowPlaces): RowRange {
-  const rowHeight = (tab === 'dramas' ? DRAMA_ROW_HEIGHT : ROW_HEIGHT) * scale
+  const rowHeight = WORKS_LISTS[tab].rowHeight * scale
   const listTop = surfaceTop === undefined ? LIST_TOP_OF_SCREEN * scale : surfaceTop + LIST_TOP * scale
   const rowsAbove = (edge: number): number => Math.max(0, edge - listTop) / rowHeight
   return {
