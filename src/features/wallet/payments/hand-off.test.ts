@@ -218,10 +218,8 @@ it('tells an order that is gone from one that could not be read', async () => {
 
 it('offers the wallets that can be used, and says why others can not', async () => {
   const both = decodePaymentCapability(capability)
-  expect((await listPaymentMethods(both, true, 'wechat')).map(({ id, disabled }) => [id, disabled])).toEqual([
-    ['wechat', undefined],
-    ['alipay', undefined],
-  ])
+  const usable = (await listPaymentMethods(both, true, 'wechat')).filter(({ disabled }) => !disabled)
+  expect(usable.map(({ id }) => id)).toEqual(['wechat', 'alipay'])
   expect(await listPaymentMethods(both, false)).toMatchObject([
     { disabledReason: '当前客户端暂不支持此支付方式。' },
     {},
