@@ -2,8 +2,8 @@ import { parseRouteAsLink, routeFromLocation } from '@/lib/routes/deep-link'
 import { readWebLocation } from '@/platform/launch'
 
 /**
- * These open before it is known who is signed in: what people share with those who may have no account. A link may open more, but those pages ask only once who is signed in:
- * the seat at a premiere, for instance, or the words that somebody has begun to write.
+ * What people share with those who may have no account opens before it is known who is signed in. A link may open more, but
+ * those pages ask only once: for the seat at a premiere, for instance, or the words that somebody has begun to write.
  */
 const SHARED_SCREENS = (
   'share-page premiere-live-share h5-accept app-download cast-accept user-profile drama-detail ' +
