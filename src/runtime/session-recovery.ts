@@ -20,6 +20,8 @@ const JUST_NOW_MS = 1500
 function createSessionRecovery(isBrowser = !__PHONE__) {
   let running: Promise<SessionRestoreState> | undefined
   let isOpen = false
+  /** The phone can't give the session yet, and no call would change that. */
+  let isStoreLocked = false
   let endedAtMs = -Infinity
   let failures = 0
   let triesByItself = 0
@@ -44,6 +46,7 @@ function createSessionRecovery(isBrowser = !__PHONE__) {
     const hasNews = isNews || isAwaited
     isAwaited = false
     isOpen = outcome.state === 'retryable'
+    isStoreLocked = outcome.state === 'retryable' && outcome.reason === 'secure_store'
     failures = isOpen ? failures + 1 : 0
     endedAtMs = monotonicNowMs()
     clearTimeout(timer)
@@ -75,6 +78,8 @@ function createSessionRecovery(isBrowser = !__PHONE__) {
     },
     /** Does nothing when it is known whether somebody is signed in. */
     retry,
+    /** The start's one call got lost: the next one may well work. */
+    hasLostOneAnswer: (): boolean => isOpen && failures === 1 && !isStoreLocked,
     isWorthAsking(): boolean {
       // One lost call is tried again at once: the start may have met it just before a page that needs a sign-in.
       const hasJustAsked = failures > 1 && monotonicNowMs() - endedAtMs < JUST_NOW_MS

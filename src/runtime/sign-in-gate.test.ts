@@ -103,6 +103,14 @@ it('opens the sign-in at once for a start that has just asked', async () => {
   expect(route()).toBe(SIGN_IN)
 })
 
+it('asks once more for a start whose one answer got lost', async () => {
+  vi.spyOn(sessionRecovery, 'hasLostOneAnswer').mockReturnValue(true)
+  const starting = navigateFirstPage(loginUrlWithRedirect(`/${ABOUT}`, { gate: true })).catch(() => undefined)
+  knowAgain()
+  await starting
+  await vi.waitFor(() => expect(route()).toBe(ABOUT))
+})
+
 it.each([
   ['opens a link that needs a session when that comes back', false, TICKET],
   ['leaves them alone who have gone on meanwhile', true, 'pages/social/messages'],

@@ -2,6 +2,7 @@ import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { sanitizeCreateEntryLink } from '@/lib/routes/deep-link'
 import { isRootTabRoute, routePathOf } from '@/lib/routes/root-tabs'
 import { expectPage, relaunchPage, switchTab, topPage } from '@/platform/page-host'
+import { sessionRecovery } from '../session-recovery'
 import { passSignInGate } from '../sign-in-gate'
 import { noteLedHere } from '../whereabouts'
 import { STARTUP_HOME_ROUTE } from './home-target'
@@ -45,7 +46,9 @@ async function openAndWait(url: string): Promise<void> {
   // The page may have moved on to another one by the time the call settles, so the waiting begins before it.
   const ready = gate.whenPageReady(route)
   if (!isTab || topPage()?.route !== route) {
-    const outcome = await (isTab ? switchTab(`/${route}`) : passSignInGate(() => relaunchPage(chatLink ?? url)))
+    const open = () => relaunchPage(chatLink ?? url)
+    const hasAnswer = !sessionRecovery.hasLostOneAnswer()
+    const outcome = await (isTab ? switchTab(`/${route}`) : hasAnswer ? passSignInGate(open) : open())
     if (!outcome.ok) throw new Error('startup_navigation_failed')
   }
   noteLedHere()
