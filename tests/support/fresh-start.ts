@@ -9,6 +9,7 @@ if (typeof window !== 'undefined') {
   const { getAccountState } = await import('@/features/account/account-state')
   const { restoreLoginIdentity } = await import('@/features/account/session-guard')
   const { createMinorModeState, minorMode } = await import('@/features/minor-mode/minor-mode-state')
+  const { archiveWork } = await import('@/features/create/chat/voice/archive/archive-work')
   const { forgetRecordsInMemory } = await import('@/features/create/chat/record-store/namespaced-store')
   const { messages } = await import('@/platform/messages/message-state')
   const { emitAppVisibility, isAppVisible } = await import('@/platform/app-visibility')
@@ -34,6 +35,8 @@ if (typeof window !== 'undefined') {
     window.localStorage.clear()
     // Else the chat of the file before is looked for, which this file's back end has never had.
     forgetRecordsInMemory()
+    // A run that was to start by a posed clock never does, and holds up the next.
+    Object.assign(archiveWork, { nextRun: undefined, startingRun: undefined, transfers: new Map(), passes: new Map() })
   })
 
   afterAll(() => {
