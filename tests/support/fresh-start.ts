@@ -7,6 +7,7 @@ if (typeof window !== 'undefined') {
   const { enableAutoUnmount } = await import('@vue/test-utils')
   const { getConsumerSession } = await import('@/api/consumer-auth')
   const { getAccountState } = await import('@/features/account/account-state')
+  const { takePendingDeepLink } = await import('@/features/account/pending-deep-link')
   const { restoreLoginIdentity } = await import('@/features/account/session-guard')
   const { createMinorModeState, minorMode } = await import('@/features/minor-mode/minor-mode-state')
   const { archiveWork } = await import('@/features/create/chat/voice/archive/archive-work')
@@ -28,6 +29,7 @@ if (typeof window !== 'undefined') {
     // file before has used them or not.
     stopRestoring = getAccountState().subscribe(restoreLoginIdentity)
     Object.assign(minorMode.state, createMinorModeState().state)
+    takePendingDeepLink()
     messages.hideToast()
     tellFirstPicture()
     setPermissionForeground(true)
