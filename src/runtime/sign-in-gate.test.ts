@@ -105,7 +105,7 @@ it('opens the sign-in at once for a start that has just asked', async () => {
 
 it('asks once more for a start whose one answer got lost', async () => {
   vi.spyOn(sessionRecovery, 'hasLostOneAnswer').mockReturnValue(true)
-  const starting = navigateFirstPage(loginUrlWithRedirect(`/${ABOUT}`, { gate: true })).catch(() => undefined)
+  const starting = navigateFirstPage(loginUrlWithRedirect(`/${ABOUT}`, { gate: true }))
   knowAgain()
   await starting
   await vi.waitFor(() => expect(route()).toBe(ABOUT))

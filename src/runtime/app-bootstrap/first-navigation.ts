@@ -49,6 +49,8 @@ async function openAndWait(url: string): Promise<void> {
     const open = () => relaunchPage(chatLink ?? url)
     const hasAnswer = !sessionRecovery.hasLostOneAnswer()
     const outcome = await (isTab ? switchTab(`/${route}`) : hasAnswer ? passSignInGate(open) : open())
+    // The sign-in gate asks once more, and leads on by itself.
+    if (!hasAnswer && !outcome.ok && outcome.reason === 'intercepted') return
     if (!outcome.ok) throw new Error('startup_navigation_failed')
   }
   noteLedHere()
