@@ -84,6 +84,7 @@ export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> 
   if (realLife && !meets) await service.call('PUT', '/dev/faults', { mood: 'real-life', seed: realLife })
   const page = await context.newPage()
   failOnErrors(page)
+  tellWhatWasShown(page)
   await page.goto(addressOf(origin, options))
   if (realLife) void tryAgain(page)
   return { page, context, origin, service, world, realLife }
@@ -157,6 +158,17 @@ function failOnErrors(page: Page): void {
   })
   onTestFinished(() => {
     if (errors[0]) throw errors[0]
+  })
+}
+
+/** With a failure comes what the page showed then: it may have failed on a machine that nobody can look at. */
+function tellWhatWasShown(page: Page): void {
+  onTestFinished(async ({ task }) => {
+    const { errors = [] } = task.result ?? {}
+    if (errors.length === 0 || page.isClosed()) return
+    const readShown = page.evaluate(() => `${location.hash}\n${document.body.innerText.slice(0, 1500)}`)
+    const shown = await Promise.race([readShown.catch(String), pause(5000, 'nothing that it could tell')])
+    for (const error of errors) error.message += `\n\nThe page showed ${shown}`
   })
 }
 
