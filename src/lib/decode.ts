@@ -47,6 +47,12 @@ export const nonEmpty = v.pipe(v.string(), v.nonEmpty())
 export const textOrEmpty = v.fallback(v.optional(v.string(), ''), '')
 export const trimmedOrEmpty = v.fallback(v.optional(v.pipe(v.string(), v.trim()), ''), '')
 export const textIfGiven = lenient(v.string())
+export const trimmedOrNull = lenientOrNull(filledTrimmed)
+/** A moment that can be read, kept as it was sent. */
+export const instant = v.pipe(
+  v.string(),
+  v.check((text) => !Number.isNaN(Date.parse(text))),
+)
 
 /** Filled, or a failure that names the field. */
 export function filledText(name: string) {

@@ -1,7 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filledTrimmed, lenientOrNull } from '@/lib/decode'
-
-const filledTextOrNull = lenientOrNull(filledTrimmed)
+import { decodeOrNull, filledTrimmed, trimmedOrNull } from '@/lib/decode'
 
 /** Where the bytes of one part may be put, and the headers to send along. */
 const partGrantSchema = v.object({
@@ -24,9 +22,9 @@ const uploadSessionSchema = v.object({
   uploadSessionId: filledTrimmed,
   /** "uploading", "finalizing", "verifying", "completed", "failed", "aborted", "expired", or one that the app doesn't know. */
   state: filledTrimmed,
-  mediaId: filledTextOrNull,
+  mediaId: trimmedOrNull,
   parts: partGrantsSchema,
-  failureReason: filledTextOrNull,
+  failureReason: trimmedOrNull,
 })
 export type UploadSessionRecord = v.InferOutput<typeof uploadSessionSchema>
 

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { instant } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { decodeCastInvitationSummary, type CastInvitationSummary } from '../records'
 
@@ -45,10 +46,7 @@ const AUDIO_TYPES = [
 
 const shared = {
   url: v.pipe(v.string(), v.regex(/^https?:\/\/\S+$/i)),
-  expiresAt: v.pipe(
-    v.string(),
-    v.check((text) => !Number.isNaN(Date.parse(text))),
-  ),
+  expiresAt: instant,
   materialRevision: v.pipe(v.number(), v.safeInteger()),
   reviewRevision: v.pipe(v.number(), v.safeInteger()),
   mediaId: v.string(),

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { filled, lenientOrNull } from '@/lib/decode'
+import { filled, instant, lenientOrNull } from '@/lib/decode'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 
@@ -10,10 +10,6 @@ const BAD_COMMENT = '评论数据不完整'
 
 export const MAX_CURSOR_LENGTH = 512
 
-const dateTime = v.pipe(
-  v.string(),
-  v.check((text) => !Number.isNaN(Date.parse(text))),
-)
 /** Counts come as numbers and as texts. */
 const count = v.pipe(v.union([v.number(), v.string(), v.null()]), v.transform(Number), v.safeInteger(), v.minValue(0))
 const rating = v.nullable(v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(5)))
@@ -30,7 +26,7 @@ const commentFields = {
   kind: filled,
   body: filled,
   authorLabel: filled,
-  createdAt: dateTime,
+  createdAt: instant,
   rating,
   authorUserId: textOrNull,
   authorAvatarUrl: textOrNull,
@@ -73,7 +69,7 @@ const pageFields = {
     v.nullable(v.pipe(v.string(), v.maxLength(MAX_CURSOR_LENGTH), v.trim(), v.minLength(1))),
     BAD_PAGE,
   ),
-  asOf: v.message(dateTime, BAD_PAGE),
+  asOf: v.message(instant, BAD_PAGE),
   total: v.message(count, BAD_PAGE),
   reviewStats: v.message(v.optional(v.nullable(statisticsSchema), null), BAD_STATISTICS),
   items: v.message(

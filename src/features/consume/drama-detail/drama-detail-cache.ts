@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { lenientOrNull } from '@/lib/decode'
+import { instant, lenientOrNull } from '@/lib/decode'
 import { getPageCache, PAGE_CACHE_TTL_MS } from '@/platform/page-cache'
 import { decodeContentCardState, decodePublicContentCard, type PublicContentCard } from '../content/public-content-card'
 import type { ReleaseConsumption } from '../content/release-consumption'
@@ -31,12 +31,7 @@ const recordSchema = v.object({
   playCount: countOrNull,
   shareCount: countOrNull,
   favoriteCount: countOrNull,
-  publishedAt: lenientOrNull(
-    v.pipe(
-      v.string(),
-      v.check((text) => !Number.isNaN(Date.parse(text))),
-    ),
-  ),
+  publishedAt: lenientOrNull(instant),
   originalStory: v.pipe(v.unknown(), v.transform(decodeContentCardState)),
 })
 

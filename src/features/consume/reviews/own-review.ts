@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { filled } from '@/lib/decode'
+import { filled, instant } from '@/lib/decode'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
@@ -26,10 +26,7 @@ const reviewSchema = v.object({
   releaseId: filled,
   body: filled,
   rating: v.optional(v.nullable(v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(5))), null),
-  createdAt: v.pipe(
-    v.string(),
-    v.check((text) => !Number.isNaN(Date.parse(text))),
-  ),
+  createdAt: instant,
   authorAvatarUrl: v.pipe(v.optional(v.unknown(), null), v.transform(httpUrlOrNull)),
 })
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { filled, filledTrimmed, lenientOrNull } from '@/lib/decode'
+import { filled, filledTrimmed, lenientOrNull, trimmedOrNull } from '@/lib/decode'
 import { strictCount } from '../wire-rules'
 
 const revision = v.pipe(v.number(), v.integer(), v.minValue(1))
@@ -11,7 +11,7 @@ const publicationFields = {
   premiereId: filledTrimmed,
   revision,
   publishAt: filledTrimmed,
-  publicationId: lenientOrNull(filledTrimmed),
+  publicationId: trimmedOrNull,
   publicationState: lenientOrNull(v.picklist(['pending', 'published'])),
   serverConfirmed: v.literal(true),
   /** A sample is never taken for what the server has published. */
@@ -24,8 +24,8 @@ export const postEventPosterSchema = v.pipe(
     mediaId: filledTrimmed,
     assetUrl: v.nullish(v.pipe(v.string(), v.trim())),
     recipientRole: lenientOrNull(v.picklist(['guest', 'viewer', 'creator', 'admin'])),
-    dramaTitle: lenientOrNull(filledTrimmed),
-    premiereDate: lenientOrNull(filledTrimmed),
+    dramaTitle: trimmedOrNull,
+    premiereDate: trimmedOrNull,
     audienceCount: lenientOrNull(strictCount),
     giftCount: lenientOrNull(strictCount),
     topDanmaku: lenientOrNull(v.array(filledTrimmed)),

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled } from '@/lib/decode'
+import { decodeOrNull, filled, instant } from '@/lib/decode'
 
 export const PROMO_UPLOAD_PART_SIZE_BYTES = 5_242_880
 export const PROMO_UPLOAD_MAX_BYTES = 104_857_600
@@ -101,10 +101,7 @@ const recordSchema = v.pipe(
       'failed',
       'cancel_pending',
     ]),
-    updatedAt: v.pipe(
-      v.string(),
-      v.check((text) => !Number.isNaN(Date.parse(text))),
-    ),
+    updatedAt: instant,
   }),
   // Asked of a record with an impossible size, too.
   v.check(({ sizeBytes, confirmedParts }) =>

@@ -1,13 +1,9 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled } from '@/lib/decode'
+import { decodeOrNull, filled, instant } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { digest, inPartOrder } from './upload-record'
 
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
-const instant = v.pipe(
-  filled,
-  v.check((text) => !Number.isNaN(Date.parse(text))),
-)
 
 /** Where bytes may be sent: a whole address on the web, which can't smuggle in anything else. */
 export function isUploadAddress(address: string): boolean {

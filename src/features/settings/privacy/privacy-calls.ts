@@ -3,9 +3,9 @@ import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { invalidateFeedAfterBlacklistChange } from '@/features/consume/home/feed/feed-invalidation'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { decode, filledTrimmed } from '@/lib/decode'
+import { decode, filledTrimmed, instant } from '@/lib/decode'
 import type { Failure } from '@/lib/result'
-import { instant, privacyPreferencesSchema, type PrivacyPatch, type PrivacyPreferences } from './privacy-preferences'
+import { privacyPreferencesSchema, type PrivacyPatch, type PrivacyPreferences } from './privacy-preferences'
 
 type PrivacyResult<Data> = { ok: true; data: Data } | (Failure<'failed'> & { isConflict?: boolean })
 

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { instant } from '@/lib/decode'
 
 export interface PrivacyPreferenceOption {
   value: string
@@ -53,10 +54,6 @@ export const PRIVACY_PREFERENCE_KEYS = Object.keys(PRIVACY_CHOICES) as PrivacyPr
 
 const choice = <Key extends PrivacyPreferenceKey>(key: Key) =>
   v.pipe(v.string(), v.trim(), v.picklist(PRIVACY_CHOICES[key].options.map(({ value }) => value)))
-export const instant = v.pipe(
-  v.string(),
-  v.check((text) => text.trim() !== '' && Number.isFinite(Date.parse(text))),
-)
 
 export const privacyPreferencesSchema = v.object({
   profileVisibility: choice('profileVisibility'),

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull, filledTrimmed, nonEmpty } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, instant, nonEmpty } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import {
   decodeConversationPage,
@@ -12,7 +12,7 @@ import {
   type MessagePage,
   type NotificationPage,
 } from './inbox-pages'
-import { countFrom, instant } from './inbox-records'
+import { countFrom } from './inbox-records'
 import { inboxFailure, mapInboxError, type InboxResult } from './inbox-result'
 import { ask, checked, post } from './ask-server'
 import { conversationReadBus, inboxAccountKey, notificationReadBus } from './read-confirmations'

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { filled, filledTrimmed, nonEmpty } from '@/lib/decode'
+import { filled, filledTrimmed, instant, nonEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { NOTIFICATION_KINDS, NOTIFICATION_TARGET_NAMES } from './notification-targets'
 
@@ -9,11 +9,6 @@ import { NOTIFICATION_KINDS, NOTIFICATION_TARGET_NAMES } from './notification-ta
  */
 
 export const countFrom = (least: number) => v.pipe(v.number(), v.safeInteger(), v.minValue(least))
-/** Kept as it was sent. */
-export const instant = v.pipe(
-  v.string(),
-  v.check((text) => !Number.isNaN(Date.parse(text))),
-)
 const textOrNone = v.nullable(v.string())
 
 const MOST_PREVIEW_CHARACTERS = 120

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
-import { filledTrimmed, lenientOrNull } from '@/lib/decode'
+import { filledTrimmed, instant, lenientOrNull } from '@/lib/decode'
 import { isAbsoluteHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
-import { countFrom, instant } from '../inbox/inbox-records'
+import { countFrom } from '../inbox/inbox-records'
 
 const INTERACTION_ACTIONS = ['like', 'favorite', 'comment', 'flower', 'follow', 'unknown'] as const
 

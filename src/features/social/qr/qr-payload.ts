@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled } from '@/lib/decode'
+import { decodeOrNull, filled, instant } from '@/lib/decode'
 import { decodeBase64UrlUtf8 } from '@/lib/encoding'
 import { parseJson } from '@/lib/parse-json'
 
@@ -31,10 +31,7 @@ const friendSchema = v.object({
   i: v.literal('friend_qr_scan'),
   r: filled,
   t: filled,
-  e: v.pipe(
-    v.string(),
-    v.check((instant) => !Number.isNaN(Date.parse(instant))),
-  ),
+  e: instant,
 })
 
 export type FriendQr =

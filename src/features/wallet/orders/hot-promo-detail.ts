@@ -1,16 +1,16 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenientOrNull } from '@/lib/decode'
+import { decodeOrNull, lenientOrNull, trimmedOrNull } from '@/lib/decode'
 import { viewPaymentRecord, type PaymentRecordView } from '../payments/payment-record'
 import { isAmount, isCount } from '../production/production-terms'
 import { hotPromoNotice, exposureTierLabel } from './hot-promo-texts'
-import { promotionOrderSchema, textOrNull, toHotPromoOrderItem, type HotPromoOrderItem } from './order-item'
+import { promotionOrderSchema, toHotPromoOrderItem, type HotPromoOrderItem } from './order-item'
 
 const detailSchema = v.object({
   ...promotionOrderSchema.entries,
   payment: v.optional(v.unknown()),
-  paymentId: textOrNull,
-  workTitle: textOrNull,
-  tierLabel: textOrNull,
+  paymentId: trimmedOrNull,
+  workTitle: trimmedOrNull,
+  tierLabel: trimmedOrNull,
   paymentKind: lenientOrNull(v.picklist(['cash', 'points'])),
   paidPoints: lenientOrNull(v.custom<number>(isAmount)),
 })

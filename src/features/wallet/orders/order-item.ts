@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filledTrimmed, lenientOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, lenientOrNull, trimmedOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { formatPaymentTime, formatPointCount, formatYuan, formatYuanShort } from '../payments/money-texts'
 import { validOrderNo } from '../payments/order-details'
@@ -38,8 +38,6 @@ export interface PointOrderItem extends OrderRow {
 }
 export type OrderListItem = ProductionOrderItem | HotPromoOrderItem | PointOrderItem
 
-/** What can't be read isn't there. */
-export const textOrNull = lenientOrNull(filledTrimmed)
 const anything = v.optional(v.unknown())
 const snapshot = v.fallback(v.record(v.string(), v.unknown()), {})
 const head = {
@@ -51,14 +49,14 @@ const head = {
 }
 
 const storySchema = v.object({
-  sourceVersionId: textOrNull,
-  title: textOrNull,
-  releaseId: textOrNull,
-  availability: textOrNull,
+  sourceVersionId: trimmedOrNull,
+  title: trimmedOrNull,
+  releaseId: trimmedOrNull,
+  availability: trimmedOrNull,
 })
 export const productionOrderSchema = v.object({
   ...head,
-  sourceVersionId: textOrNull,
+  sourceVersionId: trimmedOrNull,
   story: lenientOrNull(storySchema),
 })
 export const promotionOrderSchema = v.object(head)

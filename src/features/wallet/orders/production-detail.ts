@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenientOrNull } from '@/lib/decode'
+import { decodeOrNull, lenientOrNull, trimmedOrNull } from '@/lib/decode'
 import { formatYuanShort } from '../payments/money-texts'
 import type { FactRow } from '../payments/order-details'
 import { viewPaymentRecord, type PaymentRecordView } from '../payments/payment-record'
@@ -14,7 +14,6 @@ import {
   PRODUCTION_STATUSES,
   productionOrderSchema,
   productionStoryLink,
-  textOrNull,
   toProductionOrderItem,
   type ProductionOrderItem,
   type StoryLink,
@@ -23,13 +22,13 @@ import {
 const detailSchema = v.object({
   ...productionOrderSchema.entries,
   payment: v.optional(v.unknown()),
-  paymentId: textOrNull,
-  lastReason: textOrNull,
-  storyAssetId: textOrNull,
+  paymentId: trimmedOrNull,
+  lastReason: trimmedOrNull,
+  storyAssetId: trimmedOrNull,
   refundedMinor: v.optional(v.unknown()),
   cancellationConfirmed: v.fallback(v.boolean(), false),
   consultantAssigned: lenientOrNull(v.boolean()),
-  consultant: lenientOrNull(v.object({ name: textOrNull, maskedPhone: textOrNull })),
+  consultant: lenientOrNull(v.object({ name: trimmedOrNull, maskedPhone: trimmedOrNull })),
 })
 type Wire = v.InferOutput<typeof detailSchema>
 

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { formatLocalTime } from '@/lib/date-time'
-import { filled, lenientOrNull, listOrEmpty, nonEmpty, readableEntries } from '@/lib/decode'
+import { filled, instant, lenientOrNull, listOrEmpty, nonEmpty, readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { formatPointCount } from '../payments/money-texts'
@@ -14,10 +14,6 @@ export type LedgerQuery = { pageSize?: number; cursor?: string | null } & (
   | { kind: 'consume'; category?: 'all' | 'consumed' | 'refunded' | 'reset' }
 )
 
-const time = v.pipe(
-  v.string(),
-  v.check((text) => !Number.isNaN(Date.parse(text))),
-)
 const integer = v.pipe(v.number(), v.safeInteger())
 
 /** "2026/03/07 09:05" on this phone's clock. */
@@ -49,7 +45,7 @@ const failedPurchaseSchema = v.pipe(
   v.object({
     recordType: v.literal('failedPurchase'),
     orderId: filled,
-    createdAt: time,
+    createdAt: instant,
   }),
   v.transform(({ orderId, createdAt }) => ({
     id: `failed-purchase:${orderId}`,

@@ -1,17 +1,24 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull, filledTrimmed, lenientOrNull } from '@/lib/decode'
+import { decodeOrNull, trimmedOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { isProductionOrderState, PRODUCTION_STATE_LABELS, type ProductionOrderState } from './production-terms'
 
 const pageSchema = v.object({ items: v.array(v.unknown()), nextCursor: v.nullish(v.string()) })
-const name = lenientOrNull(filledTrimmed)
-const orderSchema = v.fallback(v.object({ orderId: name, state: name, sourceVersionId: name, storyAssetId: name }), {
-  orderId: null,
-  state: null,
-  sourceVersionId: null,
-  storyAssetId: null,
-})
+const orderSchema = v.fallback(
+  v.object({
+    orderId: trimmedOrNull,
+    state: trimmedOrNull,
+    sourceVersionId: trimmedOrNull,
+    storyAssetId: trimmedOrNull,
+  }),
+  {
+    orderId: null,
+    state: null,
+    sourceVersionId: null,
+    storyAssetId: null,
+  },
+)
 /** Under an order in any other state a story is being filmed, or has been. */
 const NOT_FILMED: readonly ProductionOrderState[] = ['awaiting_payment', 'cancelled', 'rejected', 'refunded', 'closed']
 

@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { PUBLIC_USER_ID_PATTERN } from '@/features/account/consumer-profile'
 import { readSessionOwner } from '@/features/account/session-currency'
+import { instant } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 
@@ -58,10 +59,7 @@ export async function fetchRewardsProgress(): Promise<RewardsProgress> {
 const PAGE_SIZE = 20
 const referralSchema = v.object({
   publicUserId: v.pipe(v.string(), v.regex(PUBLIC_USER_ID_PATTERN)),
-  registeredAt: v.pipe(
-    v.string(),
-    v.check((instant) => !Number.isNaN(Date.parse(instant))),
-  ),
+  registeredAt: instant,
   /** They have made a promo video. */
   generatedPromo: v.boolean(),
 })

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled } from '@/lib/decode'
+import { decodeOrNull, filled, instant } from '@/lib/decode'
 import { formatPaymentTime } from '../payments/money-texts'
 import { displayableReference } from '../payments/order-details'
 
@@ -41,10 +41,7 @@ const wireSchema = v.object({
   amountMinor: v.pipe(v.number(), v.safeInteger()),
   destinationType: v.picklist(['wechat', 'alipay']),
   state: v.custom<keyof typeof STATUSES>((value) => typeof value === 'string' && Object.hasOwn(STATUSES, value)),
-  createdAt: v.pipe(
-    v.string(),
-    v.check((text) => Number.isFinite(Date.parse(text))),
-  ),
+  createdAt: instant,
   providerReference: anything,
   riskReasonCode: anything,
 })

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled } from '@/lib/decode'
+import { decodeOrNull, filled, instant } from '@/lib/decode'
 import { ASSET_STAGES } from '../../project/creation-project'
 
 const noticeSchema = v.object({
@@ -10,10 +10,7 @@ const noticeSchema = v.object({
   stage: v.picklist(ASSET_STAGES),
   chapterId: v.optional(filled),
   resultHash: filled,
-  createdAt: v.pipe(
-    filled,
-    v.check((text) => !Number.isNaN(Date.parse(text))),
-  ),
+  createdAt: instant,
 })
 
 /** Something that has happened to a story's assets, told in its chat. */

@@ -1,15 +1,12 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled } from '@/lib/decode'
+import { decodeOrNull, filled, instant } from '@/lib/decode'
 
 const welcomeSchema = v.object({
   id: filled,
   kind: v.literal('welcome'),
   role: v.literal('assistant'),
   text: filled,
-  createdAt: v.pipe(
-    v.string(),
-    v.check((text) => !Number.isNaN(Date.parse(text))),
-  ),
+  createdAt: instant,
   /** The chat that it opens. */
   sessionId: v.string(),
 })

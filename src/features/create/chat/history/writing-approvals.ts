@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled } from '@/lib/decode'
+import { decodeOrNull, filled, instant } from '@/lib/decode'
 import type { ChatDisplayMessage, WritingApprovalAction } from '../messages/display-message'
 import { insertByTime } from './insert-by-time'
 
@@ -15,10 +15,7 @@ const approvalListSchema = v.object({
       jobId: filled,
       taskId: filled,
       billingSequence: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
-      createdAt: v.pipe(
-        v.string(),
-        v.check((text) => !Number.isNaN(Date.parse(text))),
-      ),
+      createdAt: instant,
       text: v.literal('我已确认生成这个故事。'),
     }),
   ),

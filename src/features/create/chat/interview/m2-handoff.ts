@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled, lenient, listOrEmpty } from '@/lib/decode'
+import { decodeOrNull, filled, instant, lenient, listOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 
 const filledIfGiven = lenient(filled)
@@ -27,10 +27,7 @@ const handoffSchema = v.pipe(
           id: filled,
           text: filled,
           role: v.picklist(['assistant', 'user']),
-          createdAt: v.pipe(
-            filled,
-            v.check((text) => !Number.isNaN(Date.parse(text))),
-          ),
+          createdAt: instant,
         }),
       ),
     ),

@@ -1,11 +1,10 @@
 import * as v from 'valibot'
-import { filledTrimmed, lenient, lenientOrNull, listOrEmpty, textIfGiven, trimmedOrEmpty } from '@/lib/decode'
+import { filledTrimmed, lenient, listOrEmpty, textIfGiven, trimmedOrEmpty, trimmedOrNull } from '@/lib/decode'
 
-const textOrNull = lenientOrNull(filledTrimmed)
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const flag = v.fallback(v.optional(v.boolean(), false), false)
 /** Null says that there is no such version; a missing key, that the server doesn't know the field yet. */
-const productionVersionId = v.optional(lenientOrNull(filledTrimmed))
+const productionVersionId = v.optional(trimmedOrNull)
 
 /** How far the work on a story has come. */
 export const taskProgressFields = {
@@ -38,7 +37,7 @@ export const taskProgressFields = {
 const generationFields = {
   kind: v.literal('generation'),
   storyId: filledTrimmed,
-  assetId: textOrNull,
+  assetId: trimmedOrNull,
   state: v.picklist(['queued', 'generating', 'failed']),
   stage: v.fallback(v.optional(v.picklist(['generating', 'failed']), 'generating'), 'generating'),
   createdAt: trimmedOrEmpty,
@@ -58,7 +57,7 @@ const taskEntrySchema = v.pipe(
     ...generationFields,
     ...taskProgressFields,
     creationTaskId: filledTrimmed,
-    taskId: textOrNull,
+    taskId: trimmedOrNull,
   }),
 )
 
@@ -82,10 +81,10 @@ const storySchema = v.object({
   creationTaskId: lenient(filledTrimmed),
   /** "unsubmitted", "reviewing", "rejected", "published", or one that the app doesn't know. */
   reviewState: textIfGiven,
-  reviewReason: textOrNull,
-  releaseId: textOrNull,
-  versionId: textOrNull,
-  publishedVersionId: textOrNull,
+  reviewReason: trimmedOrNull,
+  releaseId: trimmedOrNull,
+  versionId: trimmedOrNull,
+  publishedVersionId: trimmedOrNull,
   productionVersionId,
   draftSequence: count,
   metadataRevision: count,
@@ -94,9 +93,9 @@ const storySchema = v.object({
   summary: trimmedOrEmpty,
   authorName: trimmedOrEmpty,
   tags: listOrEmpty(v.string()),
-  coverRef: textOrNull,
-  coverMediaId: textOrNull,
-  coverUrl: textOrNull,
+  coverRef: trimmedOrNull,
+  coverMediaId: trimmedOrNull,
+  coverUrl: trimmedOrNull,
   createdAt: trimmedOrEmpty,
 })
 
@@ -122,9 +121,9 @@ export const inboxSnapshotSchema = v.object(
       ),
       [],
     ),
-    nextCursor: textOrNull,
+    nextCursor: trimmedOrNull,
     /** Changes whenever another story is finished. */
-    completionCursor: textOrNull,
+    completionCursor: trimmedOrNull,
   },
   LIST_INVALID,
 )
@@ -133,8 +132,8 @@ export const creationTaskSchema = v.object({
   ...taskProgressFields,
   creationTaskId: filledTrimmed,
   storyId: filledTrimmed,
-  taskId: textOrNull,
-  assetId: textOrNull,
+  taskId: trimmedOrNull,
+  assetId: trimmedOrNull,
   createdAt: filledTrimmed,
   updatedAt: filledTrimmed,
 })
@@ -143,20 +142,20 @@ export const storyConfirmationSchema = v.object({
   assetId: filledTrimmed,
   state: v.picklist(['unknown', 'unconfirmed', 'confirmed']),
   metadataRevision: count,
-  versionId: textOrNull,
-  releaseId: textOrNull,
-  publishedVersionId: textOrNull,
+  versionId: trimmedOrNull,
+  releaseId: trimmedOrNull,
+  publishedVersionId: trimmedOrNull,
   productionVersionId,
-  confirmedAt: textOrNull,
+  confirmedAt: trimmedOrNull,
   reviewState: textIfGiven,
-  reviewReason: textOrNull,
+  reviewReason: trimmedOrNull,
 })
 
 export const coverCandidateSchema = v.object({
   candidateMediaId: filledTrimmed,
   metadataRevision: count,
-  coverUrl: textOrNull,
-  coverSource: textOrNull,
+  coverUrl: trimmedOrNull,
+  coverSource: trimmedOrNull,
 })
 
 /** A story that is written, at least in part. */
