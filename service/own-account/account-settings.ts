@@ -1,5 +1,4 @@
-export const NOTIFICATION_KINDS = ['interaction', 'system', 'earnings', 'support', 'creation'] as const
-export type NotificationKind = (typeof NOTIFICATION_KINDS)[number]
+import { NOTIFICATION_KINDS, type NotificationKind } from '@/features/social/inbox/notification-targets'
 
 export interface PrivacyChoices {
   profileVisibility: 'everyone' | 'friends' | 'private'

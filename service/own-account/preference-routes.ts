@@ -1,8 +1,9 @@
 import * as v from 'valibot'
+import { NOTIFICATION_KINDS } from '@/features/social/inbox/notification-targets'
 import { checked } from '../promo/checked'
 import { Refusal, success } from '../replies'
 import { signedIn, type Routes } from '../router'
-import { NOTIFICATION_KINDS, settingsOf, type AccountSettings } from './account-settings'
+import { settingsOf, type AccountSettings } from './account-settings'
 
 const choicesSchema = v.object({
   profileVisibility: v.picklist(['everyone', 'friends', 'private']),

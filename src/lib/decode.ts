@@ -48,6 +48,7 @@ export const textOrEmpty = v.fallback(v.optional(v.string(), ''), '')
 export const trimmedOrEmpty = v.fallback(v.optional(v.pipe(v.string(), v.trim()), ''), '')
 export const textIfGiven = lenient(v.string())
 export const trimmedOrNull = lenientOrNull(filledTrimmed)
+export const sha256Digest = v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/))
 /** A moment that can be read, kept as it was sent. */
 export const instant = v.pipe(
   v.string(),

@@ -1,4 +1,4 @@
-import type { PromoReviewStatus } from '@/features/promo/creations/promo-video'
+import type { PromoReviewStatus } from '@/features/create/works/promo-list'
 import { emptyPromoCreations } from '@/features/promo/creations/creations-state'
 import { promoVideoActions } from '@/features/promo/creations/list/promo-video-actions'
 import { sampleOf } from '../screen-sample'

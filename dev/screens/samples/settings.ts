@@ -1,5 +1,5 @@
 import { checkLegalDocument } from '@/features/legal/legal-document'
-import { NOTIFICATION_KINDS } from '@/features/settings/notifications/notification-preferences'
+import { NOTIFICATION_KINDS } from '@/features/social/inbox/notification-targets'
 import type { NotificationSwitches } from '@/features/settings/notifications/notification-switches'
 import { FONT_SCALE_OPTIONS } from '@/platform/font-scale'
 import { sampleOf } from '../screen-sample'

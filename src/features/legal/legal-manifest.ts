@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import type { DeepReadonly } from 'vue'
-import { filledText } from '@/lib/decode'
+import { filledText, sha256Digest } from '@/lib/decode'
 
 export const legalKindSchema = v.picklist([
   'privacy_policy',
@@ -27,7 +27,7 @@ const entrySchema = v.pipe(
     version: filledText('version'),
     status: v.literal('effective'),
     documentPath: v.string(),
-    sha256: v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/)),
+    sha256: sha256Digest,
     approval: approvalSchema,
   }),
   v.check(({ kind, version, documentPath }) => documentPath === `documents/${kind}/${version}.json`),

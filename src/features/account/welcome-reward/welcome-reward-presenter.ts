@@ -153,5 +153,3 @@ export function createWelcomeRewardPresenter(options: {
     },
   }
 }
-
-export type WelcomeRewardPresenter = ReturnType<typeof createWelcomeRewardPresenter>

@@ -1,4 +1,4 @@
-export type TimerHandle = ReturnType<typeof setTimeout>
+import type { TimerHandle } from '../playback/playback-timers'
 
 /** What decides over time and chance. Tests bring their own. */
 export interface RetryTimers {

@@ -1,3 +1,4 @@
+import { resolveProductionSourceVersionId } from '@/features/create/works/production-source'
 import { withQuery } from '@/lib/query'
 import { createUuid } from '@/platform/random'
 import { rememberedAssetCovers, type CoverSource } from './detail-prefetch'
@@ -71,12 +72,6 @@ export function detailPromoCreationRoute({ workId, versionId, origin }: PromoSou
 export function promoCreationRouteWithKey(source: PromoSource): string {
   const route = detailPromoCreationRoute(source)
   return source.versionId ? `${route}&newCreationKey=${encodeURIComponent(createUuid())}` : route
-}
-
-/** The version that a promo video is made from. A card that names a production version counts on that one alone. */
-export function resolveProductionSourceVersionId(card: WorkCard): string | undefined {
-  if ('productionVersionId' in card) return card.productionVersionId?.trim() || undefined
-  return card.publishedVersionId?.trim() || card.confirmedVersionId?.trim() || undefined
 }
 
 export function novelPromoRoute(card: WorkCard, isSeeded = false): string | null {

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled, lenient, textIfGiven } from '@/lib/decode'
+import { decodeOrNull, filled, lenient, sha256Digest, textIfGiven } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 
 const numberIfGiven = lenient(v.pipe(v.number(), v.finite()))
@@ -9,7 +9,7 @@ const safeInteger = v.pipe(v.number(), v.safeInteger())
 const replyBindingSchema = v.object({
   kind: v.literal('message'),
   seq: v.pipe(safeInteger, v.minValue(1)),
-  textHash: v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/)),
+  textHash: sha256Digest,
 })
 export type ReplyBinding = v.InferOutput<typeof replyBindingSchema>
 

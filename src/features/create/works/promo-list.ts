@@ -1,6 +1,7 @@
 import { withQuery } from '@/lib/query'
 
-export type PromoReviewStatus = 'draft' | 'pending' | 'approved' | 'published' | 'rejected' | 'unknown'
+export const PROMO_REVIEW_STATUSES = ['draft', 'pending', 'approved', 'published', 'rejected'] as const
+export type PromoReviewStatus = (typeof PROMO_REVIEW_STATUSES)[number] | 'unknown'
 
 export interface PromoReview {
   reviewStatus: PromoReviewStatus

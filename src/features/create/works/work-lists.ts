@@ -3,6 +3,7 @@ import { decodeOrNull, filledTrimmed, trimmedOrEmpty } from '@/lib/decode'
 import { normalizeCoverSource, type CoverSource } from '@/lib/cover-credit'
 import { isObjectRecord } from '@/lib/object-record'
 import { isFilled, trimmedOr } from '@/lib/text-values'
+import { PROMO_REVIEW_STATUSES } from './promo-list'
 import { isoDateOrNull, safeCountOrNull, unwrapData } from './record-readers'
 import {
   decodeWorkItem,
@@ -174,7 +175,7 @@ const promoSchema = v.pipe(
     reviewStatus: v.pipe(
       v.unknown(),
       v.transform((status) => (status === 'reviewing' ? 'pending' : status)),
-      stateOf(['draft', 'pending', 'approved', 'published', 'rejected', 'unknown']),
+      stateOf([...PROMO_REVIEW_STATUSES, 'unknown']),
     ),
     vodState: stateOf(['none', 'uploaded', 'registered', 'transcoding', 'ready', 'failed', 'unknown']),
     finalCutState: stateOf(['confirmed', 'unconfirmed', 'unknown']),

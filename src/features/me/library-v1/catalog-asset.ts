@@ -1,10 +1,9 @@
 import * as v from 'valibot'
-import { nonEmpty } from '@/lib/decode'
+import { nonEmpty, sha256Digest } from '@/lib/decode'
 import { AssetLibraryPortError } from './asset-library-port'
 import type { AssetEngineRef, AssetKind, AssetLibraryRecord } from './asset-records'
 
 const reference = v.pipe(v.string(), v.regex(/^[A-Za-z0-9][\w.-]{0,95}$/))
-const digest = v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/))
 const whole = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 
 const LONGEST_PICTURE = 12_582_912
@@ -42,7 +41,7 @@ export const catalogAssetSchema = v.pipe(
       subjectRef: reference,
       assetRef: reference,
       assetVersionRef: reference,
-      contentDigest: digest,
+      contentDigest: sha256Digest,
       catalogRevision: whole,
     }),
   }),
@@ -52,7 +51,7 @@ export const catalogAssetSchema = v.pipe(
 const catalogPageSchema = v.object({
   items: v.pipe(v.array(v.unknown()), v.maxLength(12)),
   nextCursor: v.nullable(v.pipe(nonEmpty, v.maxLength(2000))),
-  contextRef: digest,
+  contextRef: sha256Digest,
 })
 
 export type CatalogRecord = AssetLibraryRecord & { engineRef: AssetEngineRef }

@@ -1,13 +1,12 @@
 import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeContentCardState, type ContentCardState } from '@/features/consume/content/public-content-card'
+import { PROMO_REVIEW_STATUSES, type PromoReviewStatus } from '@/features/create/works/promo-list'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { isObjectRecord } from '@/lib/object-record'
 
 const VOD_STATES = ['none', 'uploaded', 'registered', 'transcoding', 'ready', 'failed'] as const
 export type PromoVodState = (typeof VOD_STATES)[number]
-const REVIEW_STATUSES = ['draft', 'pending', 'approved', 'published', 'rejected'] as const
-export type PromoReviewStatus = (typeof REVIEW_STATUSES)[number] | 'unknown'
 
 /** The story of a video, which its owner may keep to themselves. */
 export type PromoOriginalStory = ContentCardState | { state: 'private'; preview: { assetId: string; title: string } }
@@ -35,7 +34,7 @@ function starringOf({ parameters, starringMode }: Record<string, unknown>): 'sel
 
 function decodePromoVideo(sent: Record<string, unknown>, assetId: string) {
   const reviewStatus: PromoReviewStatus =
-    sent.reviewStatus === 'reviewing' ? 'pending' : (oneOf(REVIEW_STATUSES, sent.reviewStatus) ?? 'unknown')
+    sent.reviewStatus === 'reviewing' ? 'pending' : (oneOf(PROMO_REVIEW_STATUSES, sent.reviewStatus) ?? 'unknown')
   const vodState = oneOf(VOD_STATES, sent.vodState) ?? 'none'
   const duration = numberOrNull(sent.finalCutDurationSeconds)
   const { originalCoverMediaId, originalCoverUrl, novelVersionId, showAiLabel } = sent

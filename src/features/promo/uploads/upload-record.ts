@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled, instant } from '@/lib/decode'
+import { decodeOrNull, filled, instant, sha256Digest } from '@/lib/decode'
 
 export const PROMO_UPLOAD_PART_SIZE_BYTES = 5_242_880
 export const PROMO_UPLOAD_MAX_BYTES = 104_857_600
@@ -54,7 +54,6 @@ export interface PromoUploadSnapshot {
   errorCode: string | null
 }
 
-export const digest = v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/))
 export const stagedFileId = v.pipe(v.string(), v.regex(/^[\w-]{1,80}$/))
 export const mediaType = v.picklist(['video/mp4', 'video/quicktime'])
 const size = v.pipe(v.number(), v.safeInteger(), v.minValue(1), v.maxValue(PROMO_UPLOAD_MAX_BYTES))
@@ -64,7 +63,7 @@ const isFileName = (name: string): boolean =>
 const confirmedPartSchema = v.strictObject({
   partNumber: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
   etag: filled,
-  sha256: digest,
+  sha256: sha256Digest,
 })
 /** A part that the server has. */
 export type ConfirmedUploadPart = v.InferOutput<typeof confirmedPartSchema>
@@ -87,7 +86,7 @@ const recordSchema = v.pipe(
     contentSource: v.optional(v.picklist(['ai', 'non_ai'])),
     sizeBytes: size,
     mimeType: mediaType,
-    sha256: digest,
+    sha256: sha256Digest,
     partSizeBytes: v.literal(PROMO_UPLOAD_PART_SIZE_BYTES),
     uploadSessionId: v.nullable(filled),
     confirmedParts: v.pipe(v.array(confirmedPartSchema), v.transform(inPartOrder)),

@@ -3,7 +3,6 @@ import { createPartUpload } from './part-upload'
 import { checkSession, createSessionSteps, sessionIdOf } from './session-steps'
 import { promoUploadErrorCode, PromoUploadFenceError } from './upload-errors'
 import {
-  digest,
   inPartOrder,
   mediaType,
   percentOf,
@@ -28,6 +27,7 @@ import {
   type UploadTasks,
 } from './upload-tasks'
 import * as v from 'valibot'
+import { sha256Digest } from '@/lib/decode'
 
 type Session = ManualPromoUploadSession
 
@@ -36,7 +36,7 @@ const STAGING: readonly PromoUploadPhase[] = ['staging', 'hashing']
 function checkLocalMedia({ sizeBytes, mimeType, sha256 }: InspectedLocalMedia): void {
   planUploadParts(sizeBytes)
   if (!v.is(mediaType, mimeType)) throw new Error('promo_upload_mime_invalid')
-  if (!v.is(digest, sha256)) throw new Error('promo_upload_hash_invalid')
+  if (!v.is(sha256Digest, sha256)) throw new Error('promo_upload_hash_invalid')
 }
 
 export type UploadRuns = ReturnType<typeof createUploadRuns>

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled, instant } from '@/lib/decode'
+import { decodeOrNull, filled, instant, sha256Digest } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { digest, inPartOrder } from './upload-record'
+import { inPartOrder } from './upload-record'
 
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 
@@ -36,13 +36,13 @@ const sessionSchema = v.object({
     filename: filled,
     sizeBytes: count,
     mimeType: filled,
-    sha256: digest,
+    sha256: sha256Digest,
     partSizeBytes: count,
     contentSource: v.fallback(v.optional(v.picklist(['ai', 'non_ai'])), undefined),
     partCount: count,
   }),
   confirmedParts: v.pipe(
-    v.array(v.object({ partNumber: count, etag: filled, sha256: digest })),
+    v.array(v.object({ partNumber: count, etag: filled, sha256: sha256Digest })),
     v.transform(inPartOrder),
   ),
   parts: v.pipe(v.optional(v.array(grantSchema), []), v.transform(inPartOrder)),

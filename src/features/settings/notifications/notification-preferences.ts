@@ -1,10 +1,8 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { NOTIFICATION_KINDS } from '@/features/social/inbox/notification-targets'
 import { decodeOrNull } from '@/lib/decode'
 import type { Result } from '@/lib/result'
-
-export const NOTIFICATION_KINDS = ['interaction', 'system', 'earnings', 'support', 'creation'] as const
-export type NotificationKind = (typeof NOTIFICATION_KINDS)[number]
 
 const preferenceSchema = v.object({ kind: v.picklist(NOTIFICATION_KINDS), subscribed: v.boolean() })
 export type NotificationPreference = Readonly<v.InferOutput<typeof preferenceSchema>>

@@ -1,9 +1,9 @@
+import type { NotificationKind } from '@/features/social/inbox/notification-targets'
 import { createSavedRecord, type SavedRecordState } from '../saved-record'
 import {
   fetchNotificationPreferences,
   saveNotificationMaster,
   saveNotificationPreference,
-  type NotificationKind,
   type NotificationPreferences,
 } from './notification-preferences'
 

@@ -1,7 +1,6 @@
 import { recentTimeLabel } from '@/lib/date-time'
 import { isNovelReadyNotification, type ConversationSummary, type NotificationItem } from './inbox-records'
-
-type NotificationKind = NotificationItem['kind']
+import type { NotificationKind } from './notification-targets'
 
 export const NOTIFICATION_KIND_LABELS: Readonly<Record<NotificationKind, string>> = {
   earnings: '收益消息',

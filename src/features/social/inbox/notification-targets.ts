@@ -1,4 +1,6 @@
-export const NOTIFICATION_KINDS = ['earnings', 'interaction', 'support', 'system', 'creation'] as const
+/** In the order in which the settings list them. */
+export const NOTIFICATION_KINDS = ['interaction', 'system', 'earnings', 'support', 'creation'] as const
+export type NotificationKind = (typeof NOTIFICATION_KINDS)[number]
 
 interface TargetPage {
   /** Without a leading slash. */
@@ -9,7 +11,7 @@ interface TargetPage {
 
 interface NotificationTargetRow extends TargetPage {
   /** The notifications that may lead there. */
-  from: readonly (typeof NOTIFICATION_KINDS)[number][]
+  from: readonly NotificationKind[]
   /** The server may name it, and the row then opens nothing. */
   isClosed?: true
 }

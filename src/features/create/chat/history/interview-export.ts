@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenient } from '@/lib/decode'
+import { decodeOrNull, lenient, sha256Digest } from '@/lib/decode'
 
 const positiveCount = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 
@@ -7,7 +7,7 @@ const exportSchema = v.pipe(
   v.object({
     exportId: v.pipe(v.string(), v.regex(/^[\w-]{1,160}$/)),
     fileName: v.string(),
-    sha256: v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/)),
+    sha256: sha256Digest,
     bytes: positiveCount,
     /** Grows with every newer export of the same interview. */
     captureCutoff: positiveCount,

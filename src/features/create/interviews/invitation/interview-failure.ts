@@ -50,10 +50,6 @@ export function interviewFailure(error: unknown, fallback: string): Failure<stri
   }
 }
 
-/** The server may have done what it was asked, although nobody heard so. */
-export const isOutcomeOpen = ({ status = 0 }: Failure<string>): boolean =>
-  status === 0 || status === 408 || status >= 500
-
 const UNAVAILABLE_KINDS = new Set([
   'unauthorized',
   'forbidden',

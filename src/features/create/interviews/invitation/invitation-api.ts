@@ -1,3 +1,4 @@
+import { isOutcomeUnknown } from '@/api/api-client-error'
 import type { ApiRequestOptions } from '@/api/request-client'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode } from '@/lib/decode'
@@ -19,7 +20,6 @@ import {
   interviewErrorCode,
   interviewErrorStatus,
   interviewFailure,
-  isOutcomeOpen,
   isInterviewUnavailable,
   type InterviewResult,
 } from './interview-failure'
@@ -96,7 +96,7 @@ export async function createInterviewInvite({ interviewId, expiresAt }: { interv
     unavailableOr('发送失败'),
     { ...post({ expiresAt: order.expiresAt }), headers: { 'Idempotency-Key': order.idempotencyKey } },
   )
-  if (result.ok || !isOutcomeOpen(result)) unansweredInvites.delete(interviewId)
+  if (result.ok || !isOutcomeUnknown(result)) unansweredInvites.delete(interviewId)
   return result
 }
 

@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull } from '@/lib/decode'
+import { PROMO_REVIEW_STATUSES } from '../../works/promo-list'
 
 const summariesSchema = v.strictObject({
   items: v.array(
@@ -13,7 +14,7 @@ const summariesSchema = v.strictObject({
       finalCutState: v.string(),
       finalCutMediaId: v.nullable(v.string()),
       vodState: v.picklist(['none', 'uploaded', 'registered', 'transcoding', 'ready', 'failed']),
-      reviewStatus: v.picklist(['draft', 'pending', 'approved', 'rejected', 'published']),
+      reviewStatus: v.picklist(PROMO_REVIEW_STATUSES),
       starringMode: v.picklist(['self', 'ai']),
     }),
   ),

@@ -5,9 +5,9 @@ import { openWorkPicker } from '@/features/launch/open-work-picker'
 import { productionOrderUrl } from '@/features/wallet/production/story-production'
 import { useStoryFilms } from '@/features/wallet/production/use-story-films'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import { goBackOr, onShow, openPage, redirectPage } from '@/platform/page-host'
+import { novelEditorRoute } from '../../publishing/novel-editor/novel-editor-routes'
 import { productionPurchaseUrl } from '../../works/production-source'
 import { fetchNovelProgress } from '../novel/novel-client'
 import type { NovelProgress } from '../novel/novel-records'
@@ -19,9 +19,6 @@ type WorkProgressView =
   | { kind: 'error' | 'unknown' | 'empty'; message: string }
 
 const OUTLINES = '/pages/create/outlines'
-
-export const novelEditorRoute = (novelId: string, visualSeed: boolean): string =>
-  withQuery('/pages/create/novel-editor', { novelId, visualSeed: visualSeed && '1' })
 
 /** The page that follows a story from its text to its premiere. Call it in the page's setup. */
 export function useWorkProgressPage(isAdmitted: () => boolean) {

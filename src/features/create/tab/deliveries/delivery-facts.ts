@@ -6,8 +6,6 @@ import { wasSeenIn, type ReplyTarget } from './reply-targets'
 
 const PATIENCE_MS = 8000
 
-export type DeliveryFacts = ReturnType<typeof createDeliveryFacts>
-
 /** Tells the server which of its questions were seen and heard. Only then does it take an answer to them. */
 export function createDeliveryFacts({ conversation }: Pick<ConversationRoom, 'conversation'>) {
   const told = new Map<string, 'sending' | 'accepted'>()

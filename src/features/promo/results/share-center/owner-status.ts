@@ -1,5 +1,6 @@
 import { promoVideoStatusLabel } from '@/features/create/works/promo-list'
-import type { PromoReviewStatus, PromoVodState } from '../../creations/promo-video'
+import type { PromoReviewStatus } from '@/features/create/works/promo-list'
+import type { PromoVodState } from '../../creations/promo-video'
 
 interface OwnerFacts {
   reviewStatus: PromoReviewStatus

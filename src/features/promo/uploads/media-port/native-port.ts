@@ -1,7 +1,7 @@
 import { failureFacts } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import type { MediaUploadModule } from '@/platform/media-upload'
-import { digest, mediaType, stagedFileId as fileId } from '../upload-record'
+import { mediaType, stagedFileId as fileId } from '../upload-record'
 import { isUploadAddress } from '../upload-session'
 import {
   MediaPortError,
@@ -14,6 +14,7 @@ import {
 } from './media-port'
 import { NATIVE_MEDIA_ERROR_CODES } from './native-error-codes'
 import * as v from 'valibot'
+import { sha256Digest } from '@/lib/decode'
 import { trimmedOr } from '@/lib/text-values'
 
 const OPERATIONS = [
@@ -85,7 +86,7 @@ function checkMedia(answer: unknown, notThere: string): InspectedLocalMedia {
     stagedPath,
     sizeBytes,
     mimeType: v.is(mediaType, type) ? type : fail('media_mime_invalid'),
-    sha256: v.is(digest, hash) ? hash : fail('media_sha256_invalid'),
+    sha256: v.is(sha256Digest, hash) ? hash : fail('media_sha256_invalid'),
     durationMs: measure('durationMs', 'media_duration_invalid'),
     width: measure('width', 'media_width_invalid'),
     height: measure('height', 'media_height_invalid'),
@@ -137,7 +138,7 @@ function checkUploaded(answer: unknown, lengthBytes: number): UploadedRange {
     return fail('native_media_upload_rejected', isCount(statusCode) ? statusCode : undefined)
   }
   need(bytesSent === lengthBytes, 'native_media_upload_byte_count_invalid')
-  const hash = v.is(digest, sha256) ? sha256 : fail('native_media_upload_sha256_invalid')
+  const hash = v.is(sha256Digest, sha256) ? sha256 : fail('native_media_upload_sha256_invalid')
   const tag = trimmedOr(etag).replace(/^"|"$/g, '') || fail('native_media_upload_etag_invalid')
   return { bytesSent: lengthBytes, sha256: hash, etag: tag, statusCode }
 }

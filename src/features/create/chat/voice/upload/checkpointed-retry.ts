@@ -31,7 +31,7 @@ interface RetryOptions {
 export type Attempt<T> = (attempt: number, timeLeftMs: () => number) => Promise<T>
 
 export const MAX_ATTEMPTS = 3
-export const ATTEMPT_TIMEOUT_MS = 15_000
+const ATTEMPT_TIMEOUT_MS = 15_000
 const STEP_TIMEOUT_MS = 60_000
 export const RETRY_EXHAUSTED = 'recording_upload_retry_exhausted'
 
