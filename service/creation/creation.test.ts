@@ -4,7 +4,7 @@ import { beforeEach, expect, it } from 'vitest'
 import {
   decodeChat,
   decodeInputIntentPage,
-  decodeMessagePage,
+  decodeChatMessagePage,
   decodeMessageRequest,
   decodeStartedTurn,
 } from '@/features/create/chat/api/chat-records'
@@ -37,7 +37,7 @@ beforeEach(async () => {
 })
 
 const messages = async (chatId: string, query = '') =>
-  decodeMessagePage(await ask(`${ROOT}/chats/${chatId}/messages?${query}`))
+  decodeChatMessagePage(await ask(`${ROOT}/chats/${chatId}/messages?${query}`))
 
 it('takes a message once, however often it is sent, and replies in a stream that can be read again', async () => {
   const { chatId } = decodeChat(await ask(`${ROOT}/chats`, { operation: 'new', conversationId: 'talk' }))

@@ -1,4 +1,4 @@
-import type { CreationTask, InboxStory, StoryInboxSnapshot } from '@/features/create/stories/inbox/inbox-records'
+import type { CreationTask, InboxStory, StoryInboxSnapshot } from '@/features/create/stories/inbox/story-inbox-records'
 
 /** A task as the server tells it. */
 export const taskOf = (creationTaskId: string, changes: Partial<CreationTask> = {}): CreationTask => ({

@@ -1,5 +1,5 @@
 import type { OutlineRecord } from '@/features/create/stories/outlines/outline-record'
-import type { InboxGeneration, InboxStory } from '@/features/create/stories/inbox/inbox-records'
+import type { InboxGeneration, InboxStory } from '@/features/create/stories/inbox/story-inbox-records'
 import type { WorkItem } from '@/features/create/works/work-item'
 import { MEDIA_ORIGIN } from '../../media-places'
 import { sampleStory } from '../sample-works'

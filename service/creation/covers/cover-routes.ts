@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type * as v from 'valibot'
 import type { workCoverSchema } from '@/features/create/publishing/covers/cover-records'
-import type { coverCandidateSchema } from '@/features/create/stories/inbox/inbox-records'
+import type { coverCandidateSchema } from '@/features/create/stories/inbox/story-inbox-records'
 import { MEDIA_ORIGIN } from '../../../dev/media-places'
 import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'

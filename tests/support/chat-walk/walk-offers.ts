@@ -1,5 +1,5 @@
 import { createChatRowBuilder } from '@/features/create/tab/screen/chat-rows'
-import { standingOf } from '@/features/create/tab/screen/voice/bubble-standing'
+import { bubbleStandingOf } from '@/features/create/tab/screen/voice/bubble-standing'
 import type { WalkRooms } from './walk-page'
 
 type Row = ReturnType<ReturnType<typeof createChatRowBuilder>>[number]
@@ -31,7 +31,7 @@ function offersOfText({ message, indicator }: Row, { turns, conversation }: Walk
 function offersOfVoice({ message, isFeedbackMoved }: Row, { voice }: WalkRooms): Offer[] {
   if (!message.voice) return []
   const { voiceMessageId, durationMs } = message.voice
-  const { canRetry, needsUpdate } = standingOf(message.voice, { isReadOnly: false, isFeedbackMoved })
+  const { canRetry, needsUpdate } = bubbleStandingOf(message.voice, { isReadOnly: false, isFeedbackMoved })
   const { retryVoice, recoverVoice } = voice.sending
   return [
     ...(canRetry ? [{ label: `retry ${durationMs}`, tap: () => retryVoice(voiceMessageId) }] : []),

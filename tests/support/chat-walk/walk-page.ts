@@ -18,7 +18,7 @@ import { createPointsResume } from '@/features/create/tab/writing/points/points-
 import { createPointsShortage } from '@/features/create/tab/writing/points/points-shortage'
 import { findRefusedVoices } from '@/features/create/tab/writing/points/refused-voices'
 import { createWritingScope } from '@/features/create/tab/writing/writing-scope'
-import type { InboxGeneration } from '@/features/create/stories/inbox/inbox-records'
+import type { InboxGeneration } from '@/features/create/stories/inbox/story-inbox-records'
 import type { KeyValueStorage } from '@/platform/storage'
 import { lives, type Life } from './quick-clock'
 

@@ -2,7 +2,7 @@ import { ApiClientError, type FieldError } from '@/api/api-client-error'
 import type {
   ChatRecord,
   HistoryItem,
-  MessagePage,
+  ChatMessagePage,
   MessageRequest,
   TurnResult,
 } from '@/features/create/chat/api/chat-records'
@@ -10,7 +10,7 @@ import type { MessageQuery } from '@/features/create/chat/api/creation-chat-api'
 import type { ConversationApi } from '@/features/create/chat/conversation/conversation-types'
 import type { StreamVoiceSending } from '@/features/create/chat/voice/delivery/voice-message-api'
 import type { VoiceMessageInput } from '@/features/create/chat/voice/delivery/voice-message-records'
-import type { InboxGeneration } from '@/features/create/stories/inbox/inbox-records'
+import type { InboxGeneration } from '@/features/create/stories/inbox/story-inbox-records'
 import { createListeners } from '@/lib/listeners'
 
 interface Attempt {
@@ -220,7 +220,7 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds }: ServerChanc
     return { ...accepted, ...storyOf(chatOf(chatId)), outcome: 'succeeded', turnComplete: true, receipt }
   }
 
-  function pageOf({ chatId, userMessageEventId, beforeSeq = Infinity }: MessageQuery): MessagePage {
+  function pageOf({ chatId, userMessageEventId, beforeSeq = Infinity }: MessageQuery): ChatMessagePage {
     const chat = chatOf(chatId)
     const { items } = chat
     const lastSeq = items.length

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import { subscribeSessionChanges } from '@/features/account/session-currency'
-import type { InboxStory, StoryInboxItem } from '@/features/create/stories/inbox/inbox-records'
+import type { InboxStory, StoryInboxItem } from '@/features/create/stories/inbox/story-inbox-records'
 import type { StoryInboxState, StoryInboxStore } from '@/features/create/stories/inbox/story-inbox-store'
 
 interface ShownRelease {

@@ -8,7 +8,7 @@ import type {
   CreateChatConversation,
   CreateChatConversationOptions,
 } from './conversation/conversation-types'
-import { createConversationTask } from './conversation/creation-task'
+import { createConversationTask } from './conversation/conversation-task'
 import { createErrands, type Errands } from './conversation/errands'
 import { createChatSearch } from './conversation/find-chat'
 import { createTurnFinish } from './conversation/finish'
@@ -21,7 +21,7 @@ import { createMessageIdentities } from './conversation/message-identity'
 import { createTurnObservation, type ObserveMessage } from './conversation/observe'
 import { createOlderPages } from './conversation/older-pages'
 import { createMessageOutcomes } from './conversation/outcomes'
-import { createMessageRecovery } from './conversation/recovery'
+import { createMessageRecovery } from './conversation/message-recovery'
 import { createChatRefresh } from './conversation/refresh'
 import { createReplyReading } from './conversation/reply-stream'
 import { createTurnResending } from './conversation/resend'

@@ -3,7 +3,7 @@ import type { AssetStage, CreationProject } from './creation-project'
 import type { ReviewSnapshot } from './review-items'
 
 /** The chat message that gave a command. */
-export interface MessageIdentity {
+export interface CommandMessage {
   sessionId: string
   userMessageEventId: string
   quoteHash: string
@@ -16,7 +16,7 @@ export interface CommandOptions {
   chapterId?: string
   reviewedHash?: string
   methodId?: string
-  message?: MessageIdentity
+  message?: CommandMessage
 }
 
 const STAGES: Readonly<Record<string, AssetStage>> = {
@@ -84,7 +84,7 @@ interface DiscussOptions {
   requestId: string
   expectedVersion?: number
   stage: AssetStage
-  message: MessageIdentity
+  message: CommandMessage
   chapterId?: string
 }
 
@@ -93,7 +93,7 @@ export const buildDiscussCommand = (
   { requestId, expectedVersion = project.version, stage, message, chapterId }: DiscussOptions,
 ) => ({ requestId, expectedVersion, action: 'discuss' as const, stage, message, ...(chapterId && { chapterId }) })
 
-export const buildConfirmItemCommand = (snapshot: ReviewSnapshot, requestId: string, message?: MessageIdentity) => ({
+export const buildConfirmItemCommand = (snapshot: ReviewSnapshot, requestId: string, message?: CommandMessage) => ({
   requestId,
   expectedVersion: snapshot.expectedVersion,
   action: 'confirm_item' as const,

@@ -68,7 +68,7 @@ export interface WorkItem {
   confirmedVersionId?: string
 }
 
-export type Decoded<T> = { ok: true; data: T } | { ok: false; message: string }
+export type DecodedWork<T> = { ok: true; data: T } | { ok: false; message: string }
 
 const UNREADABLE_PUBLICATION = '视频发布状态暂不可用，请刷新后重试'
 const NAMES = {
@@ -79,7 +79,7 @@ const NAMES = {
 const recordOf = (value: unknown): Record<string, unknown> => (isObjectRecord(value) ? value : {})
 const textOrNull = (value: unknown): string | null => trimmedOr(value) || null
 
-export function decodeWorkItem(value: unknown, kind: WorkKind): Decoded<WorkItem> {
+export function decodeWorkItem(value: unknown, kind: WorkKind): DecodedWork<WorkItem> {
   const sent = recordOf(value)
   const publication = kind === 'drama' ? decodeWorkPublication(sent.publication) : undefined
   if (publication === null) return { ok: false, message: UNREADABLE_PUBLICATION }

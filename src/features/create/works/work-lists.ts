@@ -9,7 +9,7 @@ import {
   decodeWorkItem,
   mapPublicationStatus,
   projectDramaPublication,
-  type Decoded,
+  type DecodedWork,
   type WorkItem,
   type WorkKind,
 } from './work-item'
@@ -17,10 +17,10 @@ import {
 /** One bad or repeated item fails the whole list, so that no work seems to have vanished. */
 function decodeList<Item>(
   reply: unknown,
-  decodeItem: (value: unknown) => Decoded<Item>,
+  decodeItem: (value: unknown) => DecodedWork<Item>,
   keyOf: (item: Item) => string,
   messages: { list: string; duplicate: string },
-): Decoded<Item[]> {
+): DecodedWork<Item[]> {
   const items = unwrapData(reply)?.items
   if (!Array.isArray(items)) return { ok: false, message: messages.list }
   const found = new Map<string, Item>()
@@ -34,7 +34,7 @@ function decodeList<Item>(
   return { ok: true, data: [...found.values()] }
 }
 
-export const decodeWorksList = (reply: unknown, kind: WorkKind): Decoded<WorkItem[]> =>
+export const decodeWorksList = (reply: unknown, kind: WorkKind): DecodedWork<WorkItem[]> =>
   decodeList(
     reply,
     (item) => decodeWorkItem(item, kind),
@@ -54,7 +54,7 @@ export type ReleaseListEntry = v.InferOutput<typeof releaseSchema> & {
   createdAt: string | null
 }
 
-function decodeRelease(value: unknown): Decoded<ReleaseListEntry> {
+function decodeRelease(value: unknown): DecodedWork<ReleaseListEntry> {
   const release = decodeOrNull(releaseSchema, value)
   const { publishedAt: published, createdAt: created } = isObjectRecord(value) ? value : {}
   const [publishedAt, createdAt] = [isoDateOrNull(published), isoDateOrNull(created)]
@@ -64,7 +64,7 @@ function decodeRelease(value: unknown): Decoded<ReleaseListEntry> {
   return { ok: true, data: { ...release, publishedAt, createdAt } }
 }
 
-export const decodeReleasesList = (reply: unknown): Decoded<ReleaseListEntry[]> =>
+export const decodeReleasesList = (reply: unknown): DecodedWork<ReleaseListEntry[]> =>
   decodeList(reply, decodeRelease, ({ releaseId }) => releaseId, {
     list: 'works_releases_list_invalid',
     duplicate: 'works_duplicate_release',
@@ -111,7 +111,7 @@ export interface DramaWorkDetail extends WorkItem {
   filingNumber: string | null
 }
 
-export function decodeDramaWorkDetail(reply: unknown): Decoded<DramaWorkDetail> {
+export function decodeDramaWorkDetail(reply: unknown): DecodedWork<DramaWorkDetail> {
   const sent = unwrapData(reply) ?? {}
   const item = decodeWorkItem(sent, 'drama')
   if (!item.ok) return item
@@ -189,10 +189,10 @@ export type PromoVideoListItem = v.InferOutput<typeof promoSchema>
 export const PROMO_LIST_UNAVAILABLE = '宣发视频列表暂不可用，请重试'
 
 /** A list with somebody else's video in it is nobody's. */
-export function decodePromoVideoList(reply: unknown, ownerAccountId: string): Decoded<PromoVideoListItem[]> {
+export function decodePromoVideoList(reply: unknown, ownerAccountId: string): DecodedWork<PromoVideoListItem[]> {
   const messages = { list: PROMO_LIST_UNAVAILABLE, duplicate: PROMO_LIST_UNAVAILABLE }
   const owner = ownerAccountId.trim()
-  const decodeItem = (value: unknown): Decoded<PromoVideoListItem> => {
+  const decodeItem = (value: unknown): DecodedWork<PromoVideoListItem> => {
     const item = decodeOrNull(promoSchema, value)
     return item && owner && item.ownerUserId === owner
       ? { ok: true, data: item }

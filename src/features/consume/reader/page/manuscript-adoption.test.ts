@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { getStoryInboxStore } from '@/features/create/stories/inbox/story-inbox-store'
-import type { InboxStory } from '@/features/create/stories/inbox/inbox-records'
+import type { InboxStory } from '@/features/create/stories/inbox/story-inbox-records'
 import { createManuscriptAdoption } from './manuscript-adoption'
 
 let teller: CreationPhone

@@ -117,8 +117,8 @@ const messagePageSchema = v.object({
     }),
   ),
 })
-export type MessagePage = v.InferOutput<typeof messagePageSchema>
-export const decodeMessagePage = (value: unknown): MessagePage => decode(messagePageSchema, value)
+export type ChatMessagePage = v.InferOutput<typeof messagePageSchema>
+export const decodeChatMessagePage = (value: unknown): ChatMessagePage => decode(messagePageSchema, value)
 
 export const replyItemSchema = v.object(replyFields)
 export type ReplyItem = v.InferOutput<typeof replyItemSchema>

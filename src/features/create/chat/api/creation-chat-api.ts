@@ -6,13 +6,13 @@ import type {
   DeliveryReceipt,
   ReplyBinding,
 } from '../creation-delivery-decode'
-import type { CreationCommand } from '../records/creation-commands'
+import type { CreationCommand } from '../records/pending-creation-commands'
 import type { ChatStreamHandle, ChatStreamHandlers, ReplyStreamRequest } from '../stream/reply-stream-types'
 import type {
   CancelledInput,
   ChatRecord,
   InputIntentPage,
-  MessagePage,
+  ChatMessagePage,
   MessageRequest,
   ReservedInput,
   StartedTurn,
@@ -89,7 +89,9 @@ export type LoopRefusal = 'rejected' | 'idempotency_key_conflict' | 'answered_by
 /** The server's record of the loop as it was sent, or why it took no command. */
 export type LoopCommandOutcome = { status: LoopRefusal; message: string } | Record<string, unknown>
 
-export type StoryGeneration = { status: 'ready'; novelId?: string; alreadyImported: true } | { status: 'generating' }
+export type StoryGenerationReply =
+  | { status: 'ready'; novelId?: string; alreadyImported: true }
+  | { status: 'generating' }
 
 /**
  * The one road of the creation chat to its server. Every operation throws: an `ApiClientError`, or an error whose message
@@ -101,7 +103,7 @@ export interface CreationChatApi {
   renameChat?(change: { chatId: string; title: string; signal?: AbortSignal }): Promise<unknown>
   ensureChat(request: EnsureChatRequest): Promise<ChatRecord>
   fetchChat(chatId: string): Promise<ChatRecord>
-  fetchMessages(query: MessageQuery): Promise<MessagePage>
+  fetchMessages(query: MessageQuery): Promise<ChatMessagePage>
 
   /** What became of a turn. `admissionOnly` asks no more than whether it was let in. */
   fetchMessageRequest?(query: {
@@ -137,7 +139,7 @@ export interface CreationChatApi {
   }): Promise<unknown>
   generateStory(request: { storyId: string; targetChars?: number; confirmLegacy?: boolean }): Promise<unknown>
   fetchGenerateTask(taskId: string): Promise<unknown>
-  finishStoryGeneration(storyId: string, generationId: string): Promise<StoryGeneration>
+  finishStoryGeneration(storyId: string, generationId: string): Promise<StoryGenerationReply>
   closeStory(storyId: string): Promise<unknown>
 
   fetchLoop(kind?: string): Promise<unknown>

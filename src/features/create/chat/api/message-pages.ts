@@ -1,17 +1,17 @@
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
-import { decodeMessagePage, type HistoryItem, type MessagePage } from './chat-records'
+import { decodeChatMessagePage, type HistoryItem, type ChatMessagePage } from './chat-records'
 import type { MessageQuery } from './creation-chat-api'
 import { creationPath, requestCreation } from './creation-request'
 
 // Spoken messages come with what is known of them now, without waiting for their transcript.
 const HEADERS = { 'X-LUMO-Voice-Presentation': 'deferred-v1' }
 
-export async function fetchMessages(query: MessageQuery): Promise<MessagePage> {
+export async function fetchMessages(query: MessageQuery): Promise<ChatMessagePage> {
   const { chatId, userMessageEventId, pendingClientRequestId, signal } = query
   const path = withQuery(creationPath`/chats/${chatId}/messages`, { ...placeOf(query), pendingClientRequestId })
   const data = await requestCreation(path, { headers: HEADERS, signal })
-  const page = decodeMessagePage(data)
+  const page = decodeChatMessagePage(data)
   if (!pendingClientRequestId) return page
 
   const binding = isObjectRecord(data) ? data.requestBinding : undefined

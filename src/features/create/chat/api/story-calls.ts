@@ -2,7 +2,7 @@ import { failureFacts } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { fetchModelQuote, reservedPointsOf, toastReservedPoints } from '../../billing/model-quote'
-import type { CreationChatApi, LoopCommandOutcome, LoopRefusal, StoryGeneration } from './creation-chat-api'
+import type { CreationChatApi, LoopCommandOutcome, LoopRefusal, StoryGenerationReply } from './creation-chat-api'
 import { creationPath, postCreation, requestCreation, THINKING_TIMEOUT_MS } from './creation-request'
 
 type StoryCalls = Pick<
@@ -57,7 +57,7 @@ export const storyCalls: StoryCalls = {
   },
 }
 
-function readGeneration(reply: unknown): StoryGeneration {
+function readGeneration(reply: unknown): StoryGenerationReply {
   const generation = isObjectRecord(reply) ? reply : {}
   const result = isObjectRecord(generation.result) ? generation.result : {}
   if (generation.status === 'done' && result.ok === true) {

@@ -1,6 +1,6 @@
 import type { ComputedRef, Ref } from 'vue'
 import type { PointsShortfall } from '../../billing/points-shortfall'
-import type { ChatRecord, HistoryItem, MessagePage, ReadAloudRef, StoryCard, TurnResult } from '../api/chat-records'
+import type { ChatRecord, HistoryItem, ChatMessagePage, ReadAloudRef, StoryCard, TurnResult } from '../api/chat-records'
 import type { CreationChatApi, DeliveryRead } from '../api/creation-chat-api'
 import type { CreationAnswerState } from '../creation-answer-decode'
 import type { DeliveryReceipt } from '../creation-delivery-decode'
@@ -151,8 +151,8 @@ export interface RestoreOptions {
   readHistory?: (
     owner: string,
     chat: ChatRecord,
-    read: (signal?: AbortSignal) => Promise<MessagePage>,
-  ) => Promise<MessagePage>
+    read: (signal?: AbortSignal) => Promise<ChatMessagePage>,
+  ) => Promise<ChatMessagePage>
 }
 
 /** What can be read of a chat while it is still being restored. */

@@ -4,7 +4,7 @@ import type { TurnResult } from '../api/chat-records'
 import { messageIdOf } from '../ledger/standing'
 import { awaitedMessage, withOpenMessages, type MessageStep, type OpenMessage } from '../ledger/message-rows'
 import type { ChatDisplayMessage } from '../messages/display-message'
-import { keepUnchanged, type Rows } from '../messages/row-list'
+import { keepUnchangedRows, type Rows } from '../messages/row-list'
 import type { PendingTurn } from '../records/pending-turns'
 import { isOpenIn, type ChatTarget } from './chat-target'
 import type { AutoReadRequest } from './conversation-types'
@@ -86,7 +86,7 @@ export function createErrands({ state, chatId }: ConversationCore, target: ChatT
   let shown: Rows = []
   const rows: ComputedRef<Rows> = computed(() => {
     const messages = [...awaitedMessages.value, ...openMessages.value]
-    return (shown = keepUnchanged(withOpenMessages(state.history, messages), shown))
+    return (shown = keepUnchangedRows(withOpenMessages(state.history, messages), shown))
   })
 
   function detach(errand: Errand): void {

@@ -7,7 +7,7 @@ import type { PendingTurn } from '../records/pending-turns'
 import { isChatMissing } from './chat-errors'
 import type { ChatSearch, ChatTarget, TalkEnd } from './chat-target'
 import type { ChatHistory } from './history'
-import type { MessageRecovery } from './recovery'
+import type { MessageRecovery } from './message-recovery'
 import type { ConversationCore } from './state'
 
 interface FindParts {

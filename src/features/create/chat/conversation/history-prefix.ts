@@ -1,11 +1,11 @@
 import { writeLog } from '@/platform/log'
-import type { ChatRecord, MessagePage } from '../api/chat-records'
+import type { ChatRecord, ChatMessagePage } from '../api/chat-records'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import type { ChatCache, ChatTarget } from './chat-target'
 import type { LoadOlderMode } from './conversation-types'
 import { HISTORY_FAILED, isRising, nextOlderCursor, type ChatHistory } from './history'
 import { dedupeDeliveryEntries, welcomeRow } from './rows'
-import { keepUnchanged } from '../messages/row-list'
+import { keepUnchangedRows } from '../messages/row-list'
 import type { ConversationCore } from './state'
 
 type PrefixRef = NonNullable<ChatRecord['historyPrefix']>
@@ -172,7 +172,7 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
     if (!isUnchanged() || walk !== started) return
     walk = next
     state.prefixKey = next.key
-    state.prefixMessages = keepUnchanged(rows, state.prefixMessages)
+    state.prefixMessages = keepUnchangedRows(rows, state.prefixMessages)
     state.prefixHasOlder = isOpen()
     // An older page that was under way belongs to what was read before.
     state.isLoadingOlder = false
@@ -182,7 +182,7 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
     isDeferred: (): boolean => state.isPrefixDeferred,
     load,
     /** Where nobody has said anything yet, the words of the chat before must be there before it leaves the screen. */
-    async prepare(chat: ChatRecord, { items, hasOlder }: MessagePage, cache: ChatCache): Promise<void> {
+    async prepare(chat: ChatRecord, { items, hasOlder }: ChatMessagePage, cache: ChatCache): Promise<void> {
       const key = keyOf(chat)
       if (items.length > 0 || hasOlder || chat.historyPrefixError || key === state.prefixKey) return
       const next = startWalk(key, chat, cache)

@@ -1,4 +1,4 @@
-import type { ChatRecord, MessagePage } from '../api/chat-records'
+import type { ChatRecord, ChatMessagePage } from '../api/chat-records'
 import { mergeWritingApprovals } from '../history/writing-approvals'
 import { awaitedMessage, withOpenMessages } from '../ledger/message-rows'
 import type { ChatDisplayMessage } from '../messages/display-message'
@@ -19,7 +19,7 @@ export function createHistoryReading(
   const { state, options } = core
 
   /** Only before anybody has begun to write: then the real rows must be there. */
-  function offerToRead(chat: ChatRecord, page: MessagePage, isUnchanged: () => boolean): void {
+  function offerToRead(chat: ChatRecord, page: ChatMessagePage, isUnchanged: () => boolean): void {
     const isWanted = options.presentRecentBeforePrefix?.() === true && state.localInputToken === null
     if (!isWanted || !isUnchanged() || page.items.length === 0) return
     const { chatId } = chat
@@ -40,7 +40,7 @@ export function createHistoryReading(
   return function startRead(chat: ChatRecord, readHistory: RestoreOptions['readHistory']) {
     const isFresh = core.capture('historyRevision')
     const isUnchanged = core.capture('historyRevision', 'restoreVersion', 'session')
-    const readPage = (signal?: AbortSignal): Promise<MessagePage> => history.readLatest(chat.chatId, signal)
+    const readPage = (signal?: AbortSignal): Promise<ChatMessagePage> => history.readLatest(chat.chatId, signal)
     const page = (readHistory ? readHistory(state.owner, chat, readPage) : readPage()).then((found) => {
       offerToRead(chat, found, isUnchanged)
       return found

@@ -1,4 +1,4 @@
-import type { ChatRecord, HistoryItem, MessagePage, StoryCard, TurnResult } from '../api/chat-records'
+import type { ChatRecord, HistoryItem, ChatMessagePage, StoryCard, TurnResult } from '../api/chat-records'
 import type { DeliveryRead } from '../api/creation-chat-api'
 import type { CreationDeliveryState } from '../creation-delivery-decode'
 import { historyItemToMessages } from '../history/history-items'
@@ -7,7 +7,7 @@ import { mergeWritingApprovals } from '../history/writing-approvals'
 import { markdownOf } from '../messages/assistant-replies'
 import { bindCreationDeliveries } from '../messages/delivery-binding'
 import type { ChatDisplayMessage } from '../messages/display-message'
-import { keepUnchanged, type Rows } from '../messages/row-list'
+import { keepUnchangedRows, type Rows } from '../messages/row-list'
 import { readChatPointer } from '../records/chat-pointer'
 import type { ChatTarget } from './chat-target'
 import { dedupeDeliveryEntries, mergeLatestPage, withWelcomeEntry } from './rows'
@@ -22,12 +22,12 @@ export const HISTORY_FAILED = '历史加载失败，请重试。'
 
 /** A page of the history, with what is known about the questions in it. */
 export interface HistoryRead {
-  page: MessagePage
+  page: ChatMessagePage
   deliveries: CreationDeliveryState
 }
 
 /** A chat or a page may say what the interviewer says first. What says nothing about it changes nothing. */
-type WelcomeSource = Pick<ChatRecord | MessagePage, 'welcomeMessage'>
+type WelcomeSource = Pick<ChatRecord | ChatMessagePage, 'welcomeMessage'>
 
 export type ChatHistory = ReturnType<typeof createChatHistory>
 
@@ -39,7 +39,7 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
   const toRows = (items: readonly HistoryItem[], previous: Rows = []): ChatDisplayMessage[] =>
     items.flatMap((item) => historyItemToMessages(item, options.mapHistoryItem, previous))
 
-  const readLatest = (chatId: string, signal?: AbortSignal): Promise<MessagePage> =>
+  const readLatest = (chatId: string, signal?: AbortSignal): Promise<ChatMessagePage> =>
     delivery.fetchMessages({ chatId, direction: 'backward', limit: PAGE_SIZE, signal })
 
   async function readDeliveries(chatId: string): Promise<CreationDeliveryState> {
@@ -65,13 +65,13 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
   }
 
   /** Adds to the rows of the history what stands beside it. */
-  function show(chatId: string, rows: Rows, page: Pick<MessagePage, 'writingApprovalActions' | 'hasOlder'>): void {
+  function show(chatId: string, rows: Rows, page: Pick<ChatMessagePage, 'writingApprovalActions' | 'hasOlder'>): void {
     const { writingApprovalActions, hasOlder } = page
     const approved = mergeWritingApprovals(rows, state.history, writingApprovalActions, chatId, {
       hasOlder: hasOlder === true,
     })
     const complete = withWelcomeEntry(approved, state.isWelcomeHidden ? null : state.welcome)
-    state.history = keepUnchanged(projectStoryCards(complete, state.extraCards), state.history)
+    state.history = keepUnchangedRows(projectStoryCards(complete, state.extraCards), state.history)
   }
 
   function projectCards(): void {
@@ -123,9 +123,9 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
     show,
     projectCards,
     resolveWelcome,
-    readTurn: (chatId: string, userMessageEventId: string, signal?: AbortSignal): Promise<MessagePage> =>
+    readTurn: (chatId: string, userMessageEventId: string, signal?: AbortSignal): Promise<ChatMessagePage> =>
       delivery.fetchMessages({ chatId, userMessageEventId, limit: TURN_LIMIT, signal }),
-    readOlder: (chatId: string, beforeSeq: number): Promise<MessagePage> =>
+    readOlder: (chatId: string, beforeSeq: number): Promise<ChatMessagePage> =>
       delivery.fetchMessages({ chatId, direction: 'backward', beforeSeq, limit: PAGE_SIZE }),
     /** The chat of an earlier visit as the phone knows it, until the server has answered. */
     seed(rows: Rows, ownerId: string, publicChatId: string): void {
@@ -164,14 +164,17 @@ function seededRow(row: ChatDisplayMessage): ChatDisplayMessage {
 }
 
 /** Where the next older page ends; null at the chat's first message, and when the server contradicts itself. */
-export function nextOlderCursor({ hasOlder, nextBeforeSeq, items }: MessagePage, beforeSeq = Infinity): number | null {
+export function nextOlderCursor(
+  { hasOlder, nextBeforeSeq, items }: ChatMessagePage,
+  beforeSeq = Infinity,
+): number | null {
   if (!hasOlder || typeof nextBeforeSeq !== 'number' || !Number.isSafeInteger(nextBeforeSeq)) return null
   const limit = beforeSeq === Infinity ? (items[0]?.seq ?? Infinity) + 1 : beforeSeq
   return nextBeforeSeq > 0 && nextBeforeSeq < limit ? nextBeforeSeq : null
 }
 
 /** Whether a page holds what was asked for: messages in their order, all before `beforeSeq`. */
-export function isRising({ items }: MessagePage, beforeSeq: number): boolean {
+export function isRising({ items }: ChatMessagePage, beforeSeq: number): boolean {
   return items.every(({ seq }, index) => {
     const isInPlace = Number.isSafeInteger(seq) && seq >= 0 && seq < beforeSeq
     return isInPlace && seq > (items[index - 1]?.seq ?? -1)

@@ -1,8 +1,8 @@
 import type { ConversationOperations } from './conversation-types'
-import type { MessagePage } from '../api/chat-records'
+import type { ChatMessagePage } from '../api/chat-records'
 import { HISTORY_FAILED, isRising, nextOlderCursor, type ChatHistory } from './history'
 import type { HistoryPrefix } from './history-prefix'
-import type { MessageRecovery } from './recovery'
+import type { MessageRecovery } from './message-recovery'
 import { insertBySeq } from '../messages/row-list'
 import { dedupeDeliveryEntries } from './rows'
 import type { ConversationCore } from './state'
@@ -35,7 +35,7 @@ export function createOlderPages(
     }
   }
 
-  function showPage(chatId: string, page: MessagePage, beforeSeq: number): void {
+  function showPage(chatId: string, page: ChatMessagePage, beforeSeq: number): void {
     const cursor = nextOlderCursor(page, beforeSeq)
     if (!isRising(page, beforeSeq) || (page.hasOlder && cursor === null)) throw new Error('invalid_older_history_page')
     const known = new Set(state.history.map(({ seq }) => seq))

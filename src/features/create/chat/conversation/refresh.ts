@@ -5,10 +5,10 @@ import { runDetached } from '../requests/detached'
 import type { ChatTarget } from './chat-target'
 import { applyChatState } from './chat-state'
 import type { ConversationOperations } from './conversation-types'
-import type { ConversationTask } from './creation-task'
+import type { ConversationTask } from './conversation-task'
 import type { ChatHistory, HistoryRead } from './history'
 import type { HistoryPrefix } from './history-prefix'
-import type { MessageRecovery } from './recovery'
+import type { MessageRecovery } from './message-recovery'
 import type { ConversationCore } from './state'
 
 interface RefreshParts {

@@ -23,7 +23,7 @@ interface ReopenParts {
 }
 
 /** Asks the server what became of the turn; null when it has nothing new. */
-export type AskServer<Outcome> = () => Promise<Outcome | null>
+export type AskForOutcome<Outcome> = () => Promise<Outcome | null>
 
 /**
  * Listens to the reply of a turn once more. The server tells it from the start, so nothing of it is shown before the end:
@@ -44,7 +44,7 @@ export function createStreamReopening(core: ConversationCore, { errands, outcome
     return path
   }
 
-  function listen<Outcome>(errand: Errand, leftMs: number, ask: AskServer<Outcome>): Promise<Outcome | TurnResult> {
+  function listen<Outcome>(errand: Errand, leftMs: number, ask: AskForOutcome<Outcome>): Promise<Outcome | TurnResult> {
     const streamPath = pathOf(errand)
     return new Promise((resolve, reject) => {
       let stream: ChatStreamHandle | undefined
@@ -101,7 +101,7 @@ export function createStreamReopening(core: ConversationCore, { errands, outcome
   return async function reopenStream<Outcome>(
     errand: Errand,
     isConnected: () => boolean,
-    ask: AskServer<Outcome>,
+    ask: AskForOutcome<Outcome>,
   ): Promise<Outcome | TurnResult> {
     const remaining = (): number => observationRemaining(errand.turn, errand.observationDeadline)
     let leftMs = remaining() || (errand.observationDeadline === undefined ? GRACE_MS : 0)

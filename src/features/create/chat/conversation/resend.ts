@@ -1,14 +1,14 @@
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { findMessage, openMessages } from '../ledger/message-ledger'
 import { purposeOf } from '../ledger/message-purposes'
-import { statusOf } from '../ledger/message-rows'
-import { isBlocked, messageIdOf, standingOf } from '../ledger/standing'
+import { rowStatusOf } from '../ledger/message-rows'
+import { isRetryBlocked, messageIdOf, standingOf } from '../ledger/standing'
 import type { PendingTurn } from '../records/pending-turns'
 import type { ConversationOperations, ResendReference } from './conversation-types'
 import type { Errand, Errands } from './errands'
 import type { ObserveMessage } from './observe'
 import type { MessageOutcomes } from './outcomes'
-import type { MessageRecovery } from './recovery'
+import type { MessageRecovery } from './message-recovery'
 import type { ConversationCore } from './state'
 
 interface ResendParts {
@@ -42,7 +42,7 @@ export function createTurnResending(core: ConversationCore, parts: ResendParts):
   function mayResend({ turn, isAnnounced, owner }: Errand, reference?: ResendReference): boolean {
     const { chatId, clientRequestId } = turn
     const isHere = chatId === null || core.isInTalk(chatId)
-    if (isBlocked(turn) || !isHere || (standingOf(turn) !== 'unsent' && !isAnnounced)) return false
+    if (isRetryBlocked(turn) || !isHere || (standingOf(turn) !== 'unsent' && !isAnnounced)) return false
     if (!reference) return true
     const { kind, ownerId, requestId } = reference
     return kind === 'turn' && ownerId === owner && reference.chatId === chatId && requestId === clientRequestId
@@ -95,12 +95,12 @@ export function createTurnResending(core: ConversationCore, parts: ResendParts):
     },
     async checkOutgoingText(clientRequestId, resend) {
       const errand = errands.find(clientRequestId)
-      const status = errand && isOpenHere(errand) && statusOf({ ...errand, isForeground: false }, false)
+      const status = errand && isOpenHere(errand) && rowStatusOf({ ...errand, isForeground: false }, false)
       if (!status || !status.unconfirmedSend || status.busy || status.action !== 'reload') return
       const isUnchanged = core.capture('owner', 'chat', 'inputToken', 'interruptEpoch')
       await observe(errand, { isInteractive: true })
       const isUnsent = standingOf(errand.turn) === 'unsent' || errand.isAnnounced
-      if (isUnchanged() && isUnsent && !isBlocked(errand.turn)) await resend(clientRequestId)
+      if (isUnchanged() && isUnsent && !isRetryBlocked(errand.turn)) await resend(clientRequestId)
     },
   }
 }

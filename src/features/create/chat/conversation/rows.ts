@@ -1,4 +1,4 @@
-import type { MessagePage } from '../api/chat-records'
+import type { ChatMessagePage } from '../api/chat-records'
 import type { WelcomeMessage } from '../history/welcome-message'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import { insertBySeq, replaceRow, type Rows } from '../messages/row-list'
@@ -34,7 +34,7 @@ export function keepAnswerNotices(rows: Rows, previous: Rows): ChatDisplayMessag
  */
 export function mergeLatestPage(
   rows: Rows,
-  { items, hasOlder }: MessagePage,
+  { items, hasOlder }: ChatMessagePage,
   newest: Rows,
   readThrough: number,
 ): ChatDisplayMessage[] {

@@ -5,7 +5,7 @@ import type { TurnRequest } from '../api/creation-chat-api'
 import { findMessage, moveMessage, replaceMessage, writeMessage } from '../ledger/message-ledger'
 import { dropPurpose, keepPurpose, renamedPurpose } from '../ledger/message-purposes'
 import { isPlainText } from '../ledger/message-rows'
-import { freshTurn, heldBackTurn, isBlocked, isHeldBack, messageIdOf, standingOf } from '../ledger/standing'
+import { freshTurn, heldBackTurn, isRetryBlocked, isHeldBack, messageIdOf, standingOf } from '../ledger/standing'
 import type { PendingTurn } from '../records/pending-turns'
 import { isChatStreamPath } from '../records/stream-path'
 import { runDetached, tryOrDefault } from '../requests/detached'
@@ -14,12 +14,12 @@ import { chatErrorCode, chatErrorStatus, finalSendCode, isServiceUnavailable, tu
 import { applyChatState, mayBeInterview } from './chat-state'
 import type { ChatTarget } from './chat-target'
 import type { AutoReadRequest, ConversationApi, ConversationOperations, SendOptions } from './conversation-types'
-import type { ConversationTask } from './creation-task'
+import type { ConversationTask } from './conversation-task'
 import type { Errand, Errands } from './errands'
 import type { ConversationInput } from './input'
 import type { ObserveMessage } from './observe'
 import type { MessageOutcomes } from './outcomes'
-import type { MessageRecovery } from './recovery'
+import type { MessageRecovery } from './message-recovery'
 import type { createReplyReading } from './reply-stream'
 import { isPreparingForeground, type ConversationCore } from './state'
 
@@ -99,7 +99,7 @@ export function createTurnSending(
     const { nativeWritingRetryOf: retryOf, retiredRequestId } = sent
     if (retryOf !== undefined && (sent.creationDeliveryRef || !retryOf.trim() || retryOf.length > 160)) return null
     const before = retiredRequestId === undefined ? undefined : findMessage(state.owner, retiredRequestId)
-    if (before === null || (before && (standingOf(before) !== 'unsent' || isBlocked(before)))) return null
+    if (before === null || (before && (standingOf(before) !== 'unsent' || isRetryBlocked(before)))) return null
     const autoRead = tryOrDefault(() => options.autoRead?.captureRequest(), SILENT)
     const turn = newTurn(text, sent, autoRead)
     // As long as it hasn't been posted, a restart finds it as a text that was never sent.

@@ -3,7 +3,7 @@ import type { ChatWindowTarget } from '../records/chat-window-target'
 import { saveCreationIntent } from '../records/creation-intent'
 import type { ChatTarget } from './chat-target'
 import type { ConversationOperations, InterruptReason, RestoreOutcome } from './conversation-types'
-import type { ConversationTask } from './creation-task'
+import type { ConversationTask } from './conversation-task'
 import type { ConversationCore } from './state'
 
 interface SwitchParts {

@@ -1,5 +1,5 @@
 import { ApiClientError } from '@/api/api-client-error'
-import type { ChatRecord, HistoryItem, MessagePage, MessageRequest, TurnResult } from '../api/chat-records'
+import type { ChatRecord, HistoryItem, ChatMessagePage, MessageRequest, TurnResult } from '../api/chat-records'
 import type { EnsureChatRequest, MessageQuery, TurnRequest } from '../api/creation-chat-api'
 import type { ChatStreamHandlers } from '../stream/reply-stream-types'
 import type { ConversationApi } from './conversation-types'
@@ -120,7 +120,7 @@ export function createTestInterviewer() {
     return { reply: REPLY, replySeq: seq + 1, lastSeq: seq + 1, userMessageEventId: eventId, messageSeq: seq }
   }
 
-  function pageOf({ chatId, userMessageEventId, beforeSeq = Infinity, limit = 50 }: MessageQuery): MessagePage {
+  function pageOf({ chatId, userMessageEventId, beforeSeq = Infinity, limit = 50 }: MessageQuery): ChatMessagePage {
     settle()
     const own = chatOf(chatId).items
     const lastSeq = own.at(-1)?.seq ?? 0

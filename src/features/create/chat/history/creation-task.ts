@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { decodeOrNull, filled, lenient } from '@/lib/decode'
-import { taskProgressFields } from '../../stories/inbox/inbox-records'
+import { taskProgressFields } from '../../stories/inbox/story-inbox-records'
 
 const { revision, productStage: stage, status, activity, foregroundStatus } = taskProgressFields
 

@@ -6,7 +6,7 @@ import { listPendingTurns, savePendingTurn, type PendingTurn } from '../records/
 import type { VoiceOutboxEntry } from '../voice/outbox/voice-outbox-entry'
 import { listedMessages } from './listed-inputs'
 import { openMessages } from './message-ledger'
-import { statusOf, withOpenMessages, type OpenMessage } from './message-rows'
+import { rowStatusOf, withOpenMessages, type OpenMessage } from './message-rows'
 import { standingOf, turnAt, type Standing } from './standing'
 
 afterEach(() => localStorage.clear())
@@ -170,6 +170,6 @@ it.each<[Partial<PendingTurn>, Partial<OpenMessage>, string]>([
     'not-sent 当前问题已变化，原文已保留，请按当前问题重新输入',
   ],
 ])('tells how a message stands: %j %j', (record, changes, expected) => {
-  const { kind, label, action } = statusOf(message(changes, record), false) ?? {}
+  const { kind, label, action } = rowStatusOf(message(changes, record), false) ?? {}
   expect([kind, label, action].filter(Boolean).join(' ')).toBe(expected)
 })

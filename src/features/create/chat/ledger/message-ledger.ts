@@ -1,4 +1,4 @@
-import type { MessagePage } from '../api/chat-records'
+import type { ChatMessagePage } from '../api/chat-records'
 import {
   findPendingTurn,
   isDraftDiscarded,
@@ -83,7 +83,11 @@ export const underAttempt = (turn: PendingTurn, chatId: string, attemptId: strin
 })
 
 /** A message that waits for the interview's material, and that this phone may never have heard of. */
-export function notePendingRequest(owner: string, chatId: string, { pendingAssetRequest, items }: MessagePage): void {
+export function notePendingRequest(
+  owner: string,
+  chatId: string,
+  { pendingAssetRequest, items }: ChatMessagePage,
+): void {
   const { status, clientRequestId, text, afterSeq = -1, createdAt = '' } = pendingAssetRequest ?? {}
   const timestamp = Date.parse(createdAt)
   if (status !== 'waiting_materials' || !clientRequestId || !text || afterSeq < 0 || !timestamp) return

@@ -2,7 +2,7 @@ import { markdownOf } from '../messages/assistant-replies'
 import type { ChatDisplayMessage, TurnStatus } from '../messages/display-message'
 import { insertAt, replaceRow, type Rows } from '../messages/row-list'
 import type { PendingTurn } from '../records/pending-turns'
-import { attemptIdOf, isBlocked, messageIdOf, standingOf } from './standing'
+import { attemptIdOf, isRetryBlocked, messageIdOf, standingOf } from './standing'
 
 /** What is being done about a message. */
 export type MessageStep =
@@ -99,7 +99,7 @@ function withMessage(rows: Rows, message: OpenMessage): Rows {
   const answer = findAnswer(rows, stored?.userMessageEventId)
   // The history tells the whole reply, while the stream may still be telling it once more.
   const isTold = answer !== undefined && (!reply?.content || (reply.seq ?? 0) <= (answer.seq ?? 0))
-  const status = isTold ? undefined : statusOf(message, stored !== undefined)
+  const status = isTold ? undefined : rowStatusOf(message, stored !== undefined)
   const user = { ...(stored ?? localRow(turn)), id: userRowId(turn), status }
   const withUser = stored ? replaceRow(rows, stored, user) : insertAt(rows, placeOf(rows, message), [user])
   if (isTold) return replaceRow(withUser, answer, { ...answer, id: replyRowId(turn) })
@@ -134,7 +134,7 @@ function placeOf(rows: Rows, { turn: { afterSeq, createdAt }, isEarlier }: OpenM
 }
 
 /** What the user's row says about a message. Nothing while its reply is being written before one's eyes. */
-export function statusOf(message: OpenMessage, isStored: boolean): TurnStatus | undefined {
+export function rowStatusOf(message: OpenMessage, isStored: boolean): TurnStatus | undefined {
   const { turn, step, isRepeating } = message
   const requestId = turn.clientRequestId
   if (step === 'sending') {
@@ -144,7 +144,7 @@ export function statusOf(message: OpenMessage, isStored: boolean): TurnStatus | 
   const standing = standingOf(turn)
   if (step !== 'over' && standing === 'unsent') return { requestId, ...unsentStatus(message), busy: isRepeating }
   if (AT_REST.includes(step) && message.isAnnounced) {
-    return { requestId, ...(isBlocked(turn) ? unsentStatus(message) : ANNOUNCED), busy: isRepeating }
+    return { requestId, ...(isRetryBlocked(turn) ? unsentStatus(message) : ANNOUNCED), busy: isRepeating }
   }
   if (step === 'answering' && message.isForeground) return undefined
   const isKnown = isStored || standing === 'accepted' || Boolean(message.reply?.content.trim())
@@ -164,7 +164,7 @@ function unsentStatus({ turn, step, errorCode }: OpenMessage): Described {
   if (turn.inputScopeChanged) {
     return { kind: 'not-sent', label: '当前问题已变化，原文已保留，请按当前问题重新输入' }
   }
-  if (isBlocked(turn)) return { kind: 'not-sent', label: '这条内容尚未发送，原文已保留，请重新输入' }
+  if (isRetryBlocked(turn)) return { kind: 'not-sent', label: '这条内容尚未发送，原文已保留，请重新输入' }
   const label = FAILURE_LABELS[errorCode ?? ''] ?? UNSENT_LABEL
   return { kind: 'not-sent', label, ...(errorCode && { errorCode }), ...(step !== 'asking' && { action: 'resend' }) }
 }

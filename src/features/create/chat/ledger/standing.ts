@@ -74,5 +74,5 @@ export const isHeldBack = ({ state }: PendingTurn): boolean => state === 'awaiti
 export const isReturnedByServer = ({ serverUnexecuted }: PendingTurn): boolean => serverUnexecuted === true
 
 /** Sending it once more can't help: what it answers has changed, or the server takes it no more. */
-export const isBlocked = ({ retryBlockedReason, inputScopeChanged }: PendingTurn): boolean =>
+export const isRetryBlocked = ({ retryBlockedReason, inputScopeChanged }: PendingTurn): boolean =>
   Boolean(retryBlockedReason || inputScopeChanged)

@@ -43,7 +43,7 @@ export function indexAfter(rows: Rows, after: number | undefined): number {
 }
 
 /** Rows that say the same as before stay the same records, so that nothing is drawn again for them. */
-export function keepUnchanged(rows: Rows, previous: Rows): Rows {
+export function keepUnchangedRows(rows: Rows, previous: Rows): Rows {
   const before = new Map(previous.map((row) => [row.id, row]))
   const kept = rows.map((row) => {
     const known = before.get(row.id)

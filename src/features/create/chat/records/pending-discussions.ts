@@ -4,7 +4,7 @@ import { storage } from '@/platform/storage'
 import { ASSET_STAGES } from '../../project/creation-project'
 import { isReviewSnapshot, type ReviewSnapshot } from '../../project/review-items'
 import { createNamespacedStore } from '../record-store/namespaced-store'
-import { creationCommandSchema, projectVersion } from './creation-commands'
+import { creationCommandSchema, projectVersion } from './pending-creation-commands'
 
 /** What a turn that talks about a stage of the project carries with it. */
 export const discussionSubjectFields = {

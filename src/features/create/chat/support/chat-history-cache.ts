@@ -2,7 +2,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { consumerServiceContext } from '@/api/service-runtime'
 import { getAccountState } from '@/features/account/account-state'
 import { createQueryCache } from '@/lib/query-cache'
-import type { MessagePage } from '../api/chat-records'
+import type { ChatMessagePage } from '../api/chat-records'
 
 const FRESH_MS = 15_000
 
@@ -12,8 +12,8 @@ export interface ChatHistoryCache {
     sessionKey: string,
     owner: string,
     chat: { chatId: string; lastSeq: number },
-    load: (signal: AbortSignal) => Promise<MessagePage>,
-  ): Promise<MessagePage>
+    load: (signal: AbortSignal) => Promise<ChatMessagePage>,
+  ): Promise<ChatMessagePage>
   /** The page is on the screen: the next visit reads anew. */
   forgetPresented(sessionKey: string, owner: string, chatId: string): void
   clear(): void
@@ -35,13 +35,13 @@ export function createChatHistoryCache(): ChatHistoryCache {
 }
 
 export function openHistoryCache(): ChatHistoryCache {
-  const pages = createQueryCache<MessagePage>({ unusedMs: FRESH_MS })
+  const pages = createQueryCache<ChatMessagePage>({ unusedMs: FRESH_MS })
   const keyOf = (...parts: string[]): string => JSON.stringify(parts)
 
   return {
     async read(sessionKey, owner, { chatId, lastSeq }, load) {
       const key = keyOf(sessionKey, owner, chatId)
-      const isBehind = (page: MessagePage | undefined): boolean => page !== undefined && page.lastSeq < lastSeq
+      const isBehind = (page: ChatMessagePage | undefined): boolean => page !== undefined && page.lastSeq < lastSeq
       const before = pages.read(key)
       const page = await pages.fetch(key, load, isBehind(before.data) ? 0 : FRESH_MS)
       // Somebody else had asked for it before the chat went on.

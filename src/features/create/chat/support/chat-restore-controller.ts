@@ -1,6 +1,6 @@
 import { ref, shallowRef, type Ref } from 'vue'
 import { runDetached } from '../requests/detached'
-import type { ChatRecord, MessagePage } from '../api/chat-records'
+import type { ChatRecord, ChatMessagePage } from '../api/chat-records'
 import type { ChatSelection, ChatWindowScope } from '../records/chat-window-scope'
 import type { ChatHistoryCache } from './chat-history-cache'
 
@@ -18,8 +18,8 @@ export interface RestorableConversation {
     readHistory?: (
       owner: string,
       chat: ChatRecord,
-      read: (signal?: AbortSignal) => Promise<MessagePage>,
-    ) => Promise<MessagePage>
+      read: (signal?: AbortSignal) => Promise<ChatMessagePage>,
+    ) => Promise<ChatMessagePage>
   }): Promise<RestoreOutcome>
 }
 
@@ -172,7 +172,7 @@ export function createChatRestoreController(options: ChatRestoreOptions) {
 }
 
 function readThrough(own: Flight, session: RestoreSession, cache: ChatHistoryCache) {
-  return (owner: string, chat: ChatRecord, read: (signal?: AbortSignal) => Promise<MessagePage>) => {
+  return (owner: string, chat: ChatRecord, read: (signal?: AbortSignal) => Promise<ChatMessagePage>) => {
     if (owner !== session.ownerId) return read()
     own.forgetCache = () => cache.forgetPresented(session.key, owner, chat.chatId)
     return cache.read(session.key, owner, chat, read)

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ref } from 'vue'
-import type { MessagePage } from '../api/chat-records'
+import type { ChatMessagePage } from '../api/chat-records'
 import type { ChatWindowScope } from '../records/chat-window-scope'
 import { openHistoryCache } from './chat-history-cache'
 import { createChatRestoreController } from './chat-restore-controller'
@@ -8,7 +8,7 @@ import { createChatRestoreController } from './chat-restore-controller'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-const pageUpTo = (lastSeq: number): MessagePage => ({ items: [], lastSeq })
+const pageUpTo = (lastSeq: number): ChatMessagePage => ({ items: [], lastSeq })
 
 it('answers from a page of the last 15 seconds, unless the chat has gone on', async () => {
   const cache = openHistoryCache()

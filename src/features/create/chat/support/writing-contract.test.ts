@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
-import { approveWritingContract, fetchHandoffRetryTarget, fetchNativeHandoff } from './writing-contract'
+import { approveWritingContract, fetchHandoffRetryTarget, fetchNativeHandoff } from './writing-contract-calls'
 
 const CONTRACT = '/api/v1/creation/stories/s1/creation/writing-contract'
 const HANDOFF = '/api/v1/creation/novel-generations/native-handoffs/h1'

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { decodeOrNull, lenient } from '@/lib/decode'
-import type { NativeHandoff } from '../support/writing-contract'
+import type { NativeHandoff } from '../support/writing-contract-calls'
 
 const text = lenient(v.nullable(v.string()))
 const attemptSchema = v.object({

@@ -2,7 +2,7 @@ import { failureFacts } from '@/api/api-client-error'
 import { isNativeDirectionProject } from '../../project/asset-reading'
 import type { CreationProject } from '../../project/creation-project'
 import type { WritingProposalRef } from '../history/proposal-ref'
-import type { ContractOutcome, ContractRequest } from '../support/writing-contract'
+import type { ContractOutcome, ContractRequest } from '../support/writing-contract-calls'
 import { confirmedAssetRefs } from './contract-card'
 import { contractReadinessState } from './readiness'
 

@@ -4,7 +4,7 @@ import { exchangeInterviewInvite, isSupportedExchange, probeAnswerRecovery } fro
 import { resolveInterviewInvite } from '../invitation/resolve-invite'
 import type { AnswerTarget } from './answer-core'
 
-export interface OpenedInvitation {
+export interface OpenedInterview {
   session: InterviewAnswerSession
   /** Nothing when there is nothing to answer; the session then tells why. */
   target?: AnswerTarget
@@ -17,8 +17,8 @@ export interface OpenedInvitation {
 export async function openInvitation(
   session: InterviewAnswerSession,
   isCurrent: () => boolean,
-): Promise<OpenedInvitation | null> {
-  const failed = (message: string): OpenedInvitation => ({
+): Promise<OpenedInterview | null> {
+  const failed = (message: string): OpenedInterview => ({
     session: applyInviteDecision({ ...session, capabilityToken: null }, decisionOf('failed', message)),
   })
 

@@ -12,7 +12,7 @@ export interface CoverAnswer {
   message: string
 }
 
-export const isDone = ({ status }: CoverAnswer): boolean => status >= 200 && status <= 299
+export const hasSucceeded = ({ status }: CoverAnswer): boolean => status >= 200 && status <= 299
 
 /** Null when the body can't be read. */
 export function readCoverAnswer(status: number, body: string): CoverAnswer | null {

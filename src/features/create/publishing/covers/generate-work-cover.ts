@@ -2,7 +2,7 @@ import { getConsumerSession, guardConsumerRequest } from '@/api/consumer-auth'
 import { assertConsumerScope, captureConsumerScope, type ConsumerServiceScope } from '@/api/service-runtime'
 import { getAccountState } from '@/features/account/account-state'
 import { fetchModelQuote, modelBillingHeaders, type ModelQuote } from '../../billing/model-quote'
-import { coverFailure, coverRequestFailure, isDone } from './cover-answer'
+import { coverFailure, coverRequestFailure, hasSucceeded } from './cover-answer'
 import { COVER_QUOTE_TIMEOUT_MS } from './cover-failures'
 import type { CoverPendingRequest } from './cover-pending'
 import type { CoverOperationFailure, CoverOperationResult } from './cover-records'
@@ -65,7 +65,7 @@ async function draw(
 ): Promise<CoverOperationResult> {
   try {
     const answer = await sendCoverCall({ url, headers, timeoutMs: COVER_QUOTE_TIMEOUT_MS })
-    if (answer && !isDone(answer)) return coverRequestFailure(answer)
+    if (answer && !hasSucceeded(answer)) return coverRequestFailure(answer)
     const result = readWorkCover(realm, answer?.data)
     return result.ok ? result : generationFailure('decode')
   } catch (error) {

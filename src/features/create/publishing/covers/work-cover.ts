@@ -7,7 +7,7 @@ import { chineseTextOr } from '@/lib/chinese-text'
 import { decodeOrNull } from '@/lib/decode'
 import { removeCachedCover } from '@/platform/cover-file-cache'
 import { invalidateWorksCache } from '../../works/invalidate-works-cache'
-import { coverFailure, coverRequestFailure, isDone, readCoverAnswer, type CoverAnswer } from './cover-answer'
+import { coverFailure, coverRequestFailure, hasSucceeded, readCoverAnswer, type CoverAnswer } from './cover-answer'
 import {
   uploadedCoverSchema,
   workCoverSchema,
@@ -55,7 +55,7 @@ export async function uploadWorkCover(
 }
 
 function readUpload(realm: CoverRealm, answer: CoverAnswer | null): CoverOperationResult<UploadedCover> {
-  if (answer && !isDone(answer)) return refusedUpload(realm, answer)
+  if (answer && !hasSucceeded(answer)) return refusedUpload(realm, answer)
   const data = answer && decodeOrNull(uploadedCoverSchema, answer.data)
   return data ? { ok: true, data } : coverFailure('封面上传结果无效', 'decode')
 }
@@ -112,7 +112,7 @@ async function decide(
   }).catch(() => coverFailure(lostMessage, 'network_error'))
   if (!answer) return UNREADABLE
   if ('ok' in answer) return answer
-  return isDone(answer) ? { ok: true, data: answer.data } : coverRequestFailure(answer)
+  return hasSucceeded(answer) ? { ok: true, data: answer.data } : coverRequestFailure(answer)
 }
 
 /** Null when the answer can't be read. Throws when there is none. */

@@ -2,7 +2,7 @@ import { showToast } from '@/platform/messages'
 import { redirectPage } from '@/platform/page-host'
 import { createStoryInboxApi } from '../../stories/inbox/story-inbox-api'
 import { fetchNovelDraft, fetchNovelMeta } from '../../stories/novel/novel-client'
-import type { EditorCore } from './editor-core'
+import type { NovelEditorCore } from './novel-editor-core'
 import { detailsOf } from './novel-details'
 import { saveNovelEditorDraft } from './novel-editor-draft'
 
@@ -34,7 +34,7 @@ async function findPlace({ novelId, storyId }: EditorQuery): Promise<Place> {
 }
 
 /** Fills the editor. Gives whether the story is there to be edited. */
-export async function hydrateNovelEditor(core: EditorCore, query: EditorQuery): Promise<boolean> {
+export async function hydrateNovelEditor(core: NovelEditorCore, query: EditorQuery): Promise<boolean> {
   const { visit, story, standing, work, known } = core
   const { novelId, outlineId, visualSeed } = query
   const isCurrent = visit.capture()

@@ -1,13 +1,13 @@
 import { redirectPage } from '@/platform/page-host'
 import type { NovelDraft } from '../../stories/novel/novel-draft'
 import { fetchNovelProgress, fetchNovelPublication } from '../../stories/novel/novel-client'
-import type { EditorCore } from './editor-core'
+import type { NovelEditorCore } from './novel-editor-core'
 
 export const openPublishedNovel = (releaseId: string): void =>
   void redirectPage('/pages/consume/novel-detail', { releaseId })
 
 /** Reads whether the story may be published, and whether it may still be edited. */
-export function createEditorStanding({ visit, story, standing, readStory }: EditorCore) {
+export function createEditorStanding({ visit, story, standing, readStory }: NovelEditorCore) {
   return {
     /** Gives the story as it was read, if it could be. */
     async loadPublishState(): Promise<NovelDraft | null> {

@@ -1,7 +1,7 @@
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { showToast } from '@/platform/messages'
-import type { EditorCore } from './editor-core'
-import type { EditorCover } from './editor-cover'
+import type { NovelEditorCore } from './novel-editor-core'
+import type { EditorCover } from './novel-editor-cover'
 import { openPublishedNovel } from './editor-standing'
 import { updateNovelEditorDraft } from './novel-editor-draft'
 import { publishNovel, type PublishOutcome } from './publish-novel'
@@ -19,7 +19,7 @@ const CONFLICT = '版本冲突，请刷新后重试'
 
 /** Saves and publishes. Both go on when the page is left, and it shows on return what became of them. */
 export function createEditorWriting(
-  core: EditorCore,
+  core: NovelEditorCore,
   { cover, resolvePendingCover }: Pick<EditorCover, 'cover' | 'resolvePendingCover'>,
   { server, refresh }: { server: () => EditorServer; refresh: () => Promise<void> },
 ) {

@@ -8,8 +8,8 @@ import { goBackOr, onHide, onLoad, onShow, onUnload, openPage, redirectPage } fr
 import type { ReleasePreset } from '../release-presets'
 import { validateTag } from '../work-tags'
 import { usePointsConfirmation } from '../covers/use-points-confirmation'
-import { createEditorCore } from './editor-core'
-import { createEditorCover } from './editor-cover'
+import { createNovelEditorCore } from './novel-editor-core'
+import { createNovelEditorCover } from './novel-editor-cover'
 import { hydrateNovelEditor } from './editor-loading'
 import { createEditorStanding } from './editor-standing'
 import { useEditorVisit } from './editor-visit'
@@ -23,10 +23,10 @@ import { SAMPLE_SERVER, SAMPLE_STANDING, withConflict } from './sample-server'
 export function useNovelEditor() {
   const visit = useEditorVisit()
   const picker = useImagePicker()
-  const core = createEditorCore(visit)
+  const core = createNovelEditorCore(visit)
   const { story, standing, work, gate, mayEdit } = core
   const points = usePointsConfirmation()
-  const covers = createEditorCover(core, { picker, askForPoints: points.ask })
+  const covers = createNovelEditorCover(core, { picker, askForPoints: points.ask })
   const { cover } = covers
   const publishState = createEditorStanding(core)
   const writing = createEditorWriting(core, covers, { server: () => server, refresh })

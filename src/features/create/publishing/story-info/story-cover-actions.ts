@@ -5,7 +5,7 @@ import { settleWithin } from '@/lib/settle-within'
 import { showToast } from '@/platform/messages'
 import { fetchModelQuote, modelBillingHeaders, type ModelQuote } from '../../billing/model-quote'
 import type { StoryInboxResult } from '../../stories/inbox/inbox-failure'
-import type { CoverCandidate } from '../../stories/inbox/inbox-records'
+import type { CoverCandidate } from '../../stories/inbox/story-inbox-records'
 import { newStoryRequestKey } from '../../stories/inbox/story-inbox-api'
 import type { StoryInboxStore } from '../../stories/inbox/story-inbox-store'
 import { fetchGenerationSource } from '../../stories/novel/novel-client'
@@ -16,12 +16,12 @@ import { capturePendingCover, type CoverPendingScope } from '../covers/cover-pen
 import { settlePendingCover } from '../covers/cover-recovery'
 import { createCoverLock } from './cover-lock'
 import type { StoryInfoCore } from './story-info-core'
-import type { StoryReading } from './story-info-reading'
+import type { StoryInfoReading } from './story-info-reading'
 import type { StorySaving } from './story-info-saving'
 import type { usePointsConfirmation } from '../covers/use-points-confirmation'
 
 interface CoverParts {
-  reading: StoryReading
+  reading: StoryInfoReading
   saving: StorySaving
   store: Pick<StoryInboxStore, 'uploadCandidate' | 'generateCandidate'>
   picker: Pick<ReturnType<typeof useImagePicker>, 'chooseUploadImage'>

@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import { readUntil } from '@/lib/read-until'
 import { settleWithin } from '@/lib/settle-within'
 import { resolveCachedCoverSrc } from '@/platform/cover-file-cache'
-import type { StoryConfirmation } from '../../stories/inbox/inbox-records'
+import type { StoryConfirmation } from '../../stories/inbox/story-inbox-records'
 import type { StoryInboxApi } from '../../stories/inbox/story-inbox-api'
 import { fetchNovelDraft } from '../../stories/novel/novel-client'
 import type { NovelDraft } from '../../stories/novel/novel-draft'
@@ -36,10 +36,10 @@ const GONE_CODES = ['unauthenticated', 'unauthorized', 'forbidden', 'not_found',
 const isGone = ({ status = 0, code, kind }: { status?: number; code?: string; kind: string }): boolean =>
   GONE_STATUSES.includes(status) || GONE_CODES.includes(code ?? kind)
 
-export type StoryReading = ReturnType<typeof createStoryReading>
+export type StoryInfoReading = ReturnType<typeof createStoryInfoReading>
 
 /** Brings the story's details to the page, and keeps them in step with what is changed elsewhere. */
-export function createStoryReading(core: StoryInfoCore, { api, onDropped, onSynced }: ReadingParts) {
+export function createStoryInfoReading(core: StoryInfoCore, { api, onDropped, onSynced }: ReadingParts) {
   const { state, route } = core
   const delisted = shallowRef<DelistedStory>()
   /** A write has met a newer revision, which has to be here before the next one. */

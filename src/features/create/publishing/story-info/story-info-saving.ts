@@ -3,12 +3,12 @@ import { chineseTextOr } from '@/lib/chinese-text'
 import { readUntil } from '@/lib/read-until'
 import { showToast } from '@/platform/messages'
 import type { StoryInboxResult } from '../../stories/inbox/inbox-failure'
-import type { StoryConfirmation } from '../../stories/inbox/inbox-records'
+import type { StoryConfirmation } from '../../stories/inbox/story-inbox-records'
 import { newStoryRequestKey, submitStoryForReview, type SaveInfoOrder } from '../../stories/inbox/story-inbox-api'
 import type { StoryInboxStore } from '../../stories/inbox/story-inbox-store'
 import { fetchNovelDraft } from '../../stories/novel/novel-client'
 import { NO_COVER, type StoryInfoCore } from './story-info-core'
-import type { StoryReading } from './story-info-reading'
+import type { StoryInfoReading } from './story-info-reading'
 import { areSame, trimValues, type StoryValues } from './story-values'
 
 /** Who needs the save: the creator, or an AI service, which reads the saved story but no proposed cover. */
@@ -17,7 +17,7 @@ type Purpose = 'creator' | 'ai'
 export type StorySaving = ReturnType<typeof createStorySaving>
 
 interface SavingParts {
-  reading: StoryReading
+  reading: StoryInfoReading
   store: Pick<StoryInboxStore, 'saveInfo' | 'refresh'>
   /** A cover that is still being drawn, or whose answer was lost, is looked for first. Gives whether the action may go on. */
   settleCover(action: string): Promise<boolean>

@@ -5,11 +5,11 @@ import { fetchGenerationSource } from '../../stories/novel/novel-client'
 import { requestTextSuggestions } from '../../stories/novel/request-text-suggestions'
 import { suggestNovelTitles, type NovelTitle } from '../../stories/novel/suggest-novel-titles'
 import type { StoryInfoCore } from './story-info-core'
-import type { StoryReading } from './story-info-reading'
+import type { StoryInfoReading } from './story-info-reading'
 import type { StorySaving } from './story-info-saving'
 
 interface SuggestionParts {
-  reading: StoryReading
+  reading: StoryInfoReading
   saving: StorySaving
   /** An earlier cover whose answer was lost is looked for before the story is saved. */
   settleCover(action: string): Promise<boolean>

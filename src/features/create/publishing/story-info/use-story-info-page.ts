@@ -12,7 +12,7 @@ import { validateTag } from '../work-tags'
 import { useAuthorSuggestion } from './author-suggestion'
 import { createStoryCoverActions } from './story-cover-actions'
 import { createStoryInfoCore } from './story-info-core'
-import { createStoryReading } from './story-info-reading'
+import { createStoryInfoReading } from './story-info-reading'
 import { createStorySaving } from './story-info-saving'
 import type { StoryInfoView } from './story-info-view'
 import { createStorySuggestions } from './story-suggestions'
@@ -30,7 +30,7 @@ export function useStoryInfoPage() {
   const picker = useImagePicker()
   const points = usePointsConfirmation()
   const author = useAuthorSuggestion(core)
-  const reading = createStoryReading(core, {
+  const reading = createStoryInfoReading(core, {
     api: createStoryInboxApi(),
     onDropped: () => endVisit(),
     onSynced: () => suggestions.forgetTitles(),

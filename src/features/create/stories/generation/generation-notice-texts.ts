@@ -1,6 +1,6 @@
 export type GenerationState = 'running' | 'done' | 'failed' | 'unknown'
 
-export interface GenerationOutcome {
+export interface GenerationNoticeFacts {
   state: GenerationState
   /** How far it is, or why it rests without having failed. */
   activity?: string
@@ -16,7 +16,7 @@ export interface GenerationOutcome {
 type NoticeAction = 'confirm' | 'retry' | 'outline' | 'open'
 
 /** What a notice says of a story's writing, and what can be done next. */
-export function describeGeneration(outcome: GenerationOutcome) {
+export function describeGeneration(outcome: GenerationNoticeFacts) {
   const { state, activity, metadata, canPreview, retryable, hasOutline, busy = false, retryRecoveryState } = outcome
   const isRetryOffered = state === 'failed' && retryable === true
   const hasRecoveryFailed = isRetryOffered && retryRecoveryState === 'failed'

@@ -4,7 +4,7 @@ import { hashAccountKey } from '@/lib/account-key'
 import { decodeOrNull, lenientOrNull, listOrEmpty, nonEmpty } from '@/lib/decode'
 import { PAGE_CACHE_TTL_MS, type PageCache } from '@/platform/page-cache'
 import { decodeInboxPage } from './inbox-decode'
-import type { StoryInboxSnapshot } from './inbox-records'
+import type { StoryInboxSnapshot } from './story-inbox-records'
 
 const DOMAIN = 'create.storyInbox'
 const VERSION = 2

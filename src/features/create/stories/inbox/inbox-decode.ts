@@ -13,7 +13,7 @@ import {
   type CreationTask,
   type StoryConfirmation,
   type StoryInboxSnapshot,
-} from './inbox-records'
+} from './story-inbox-records'
 
 /** The message is for faults that the schema has no words of its own for. */
 function decodeWith<Schema extends v.GenericSchema>(

@@ -1,5 +1,5 @@
 import { firstOfEach } from '@/lib/first-of-each'
-import type { InboxGeneration, StoryInboxItem, StoryInboxSnapshot } from './inbox-records'
+import type { InboxGeneration, StoryInboxItem, StoryInboxSnapshot } from './story-inbox-records'
 
 export const isStory = (item: StoryInboxItem) => item.kind === 'story'
 export const isGeneration = (item: StoryInboxItem) => item.kind === 'generation'

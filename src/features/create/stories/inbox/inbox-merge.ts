@@ -1,6 +1,6 @@
 import { firstOfEach } from '@/lib/first-of-each'
 import { completedTaskIds, inboxItemKey, isGeneration, isStory, outdatedGenerations } from './inbox-items'
-import type { InboxGeneration, StoryInboxItem, StoryInboxSnapshot } from './inbox-records'
+import type { InboxGeneration, StoryInboxItem, StoryInboxSnapshot } from './story-inbox-records'
 
 export const EMPTY_INBOX: StoryInboxSnapshot = {
   items: [],

@@ -3,7 +3,7 @@ import type { InboxCache, ReadMark } from './inbox-cache'
 import type { StoryInboxFailure, StoryInboxResult } from './inbox-failure'
 import { inboxFailureKeys } from './inbox-items'
 import { EMPTY_INBOX, mergeInboxSnapshots, mergeKeepingHistory } from './inbox-merge'
-import type { StoryInboxSnapshot } from './inbox-records'
+import type { StoryInboxSnapshot } from './story-inbox-records'
 import type { InboxStateHolder, InboxVisit } from './inbox-state'
 import type { StoryInboxApi } from './story-inbox-api'
 
@@ -13,7 +13,7 @@ export const staleAnswer = (message: string, code = 'stale_session'): StoryInbox
   code,
   message,
 })
-export const signInFirst = (message: string): StoryInboxFailure => ({
+export const inboxSignInFailure = (message: string): StoryInboxFailure => ({
   ok: false,
   kind: 'unauthenticated',
   code: 'unauthenticated',
@@ -64,7 +64,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
   async function read({ preserveHistory = false }): Promise<InboxAnswer | 'overtaken'> {
     const visit = inbox.syncSession()
     const { accountId, epoch } = visit
-    if (!accountId) return signInFirst('请先登录后查看我的故事')
+    if (!accountId) return inboxSignInFailure('请先登录后查看我的故事')
     const known = inbox.getState().snapshot
     const isWanted = beginRefresh(visit, preserveHistory)
     const giveUp = () => (isCurrent(visit, epoch) ? 'overtaken' : staleAnswer('账号已切换，忽略旧请求'))

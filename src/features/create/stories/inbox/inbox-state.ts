@@ -2,7 +2,7 @@ import { createListeners } from '@/lib/listeners'
 import type { ReadMark } from './inbox-cache'
 import type { StoryInboxFailure } from './inbox-failure'
 import { inboxFailureKeys } from './inbox-items'
-import type { StoryConfirmation, StoryInboxSnapshot } from './inbox-records'
+import type { StoryConfirmation, StoryInboxSnapshot } from './story-inbox-records'
 
 export interface StoryInboxState {
   /** "unknown": the last read has failed; what was known stays. */

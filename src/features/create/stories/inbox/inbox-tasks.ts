@@ -5,7 +5,7 @@ import type { StoryInboxResult } from './inbox-failure'
 import { completedTaskIds } from './inbox-items'
 import { EMPTY_INBOX, mergeInboxSnapshots } from './inbox-merge'
 import { staleAnswer, type InboxReads } from './inbox-reads'
-import type { CreationTask, InboxGeneration, StoryInboxSnapshot } from './inbox-records'
+import type { CreationTask, InboxGeneration, StoryInboxSnapshot } from './story-inbox-records'
 import type { InboxSession, InboxStateHolder } from './inbox-state'
 import type { StoryInboxApi } from './story-inbox-api'
 

@@ -2,8 +2,8 @@ import { readUntil } from '@/lib/read-until'
 import { PAGE_CACHE_DOMAIN_NOVEL_DETAIL, PAGE_CACHE_DOMAIN_RELEASE_CARD, type PageCache } from '@/platform/page-cache'
 import { invalidateWorksCache } from '../../works/invalidate-works-cache'
 import type { StoryInboxResult } from './inbox-failure'
-import { signInFirst, staleAnswer, type InboxReads } from './inbox-reads'
-import type { CoverCandidate, StoryConfirmation } from './inbox-records'
+import { inboxSignInFailure, staleAnswer, type InboxReads } from './inbox-reads'
+import type { CoverCandidate, StoryConfirmation } from './story-inbox-records'
 import type { InboxStateHolder } from './inbox-state'
 import type {
   ConfirmOrder,
@@ -30,7 +30,7 @@ export function createInboxWrites(inbox: InboxStateHolder, { api, pageCache, now
     settle?: (result: StoryInboxResult<T>) => void,
   ): Promise<StoryInboxResult<T>> {
     const visit = inbox.syncSession()
-    if (!visit.accountId) return signInFirst('请先登录')
+    if (!visit.accountId) return inboxSignInFailure('请先登录')
     const result = await ask()
     if (inbox.syncSession() !== visit) return staleAnswer('账号已切换，忽略旧请求')
     settle?.(result)

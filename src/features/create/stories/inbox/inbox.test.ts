@@ -3,7 +3,7 @@ import { failed, inboxOf, storyOf, taskOf } from '../../../../../tests/support/s
 import { decodeCreationTask, decodeInboxPage, decodeStoryConfirmation } from './inbox-decode'
 import { inboxFailureKeys, inboxItemKey, visibleInboxItems } from './inbox-items'
 import { mergeInboxSnapshots, mergeKeepingHistory } from './inbox-merge'
-import type { InboxGeneration, StoryInboxSnapshot } from './inbox-records'
+import type { InboxGeneration, StoryInboxSnapshot } from './story-inbox-records'
 
 /** Begun before there were creation tasks. */
 const old: InboxGeneration = {

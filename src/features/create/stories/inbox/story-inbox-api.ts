@@ -10,7 +10,7 @@ import { mapCoverGenerationFailure } from '../../publishing/covers/map-cover-gen
 import { draftSequenceBody } from '../draft-requests'
 import { decodeCoverCandidate, decodeCreationTask, decodeInboxPage, decodeStoryConfirmation } from './inbox-decode'
 import { storyInboxFailure, unreadable, type StoryInboxFailure, type StoryInboxResult } from './inbox-failure'
-import type { CoverCandidate, CreationTask, StoryConfirmation, StoryInboxSnapshot } from './inbox-records'
+import type { CoverCandidate, CreationTask, StoryConfirmation, StoryInboxSnapshot } from './story-inbox-records'
 
 /** A write that can be repeated: the same key takes effect once. A blank key becomes a new one. */
 interface KeyedWrite {

@@ -3,7 +3,7 @@ import { ApiClientError } from '@/api/api-client-error'
 import type { ApiRequestOptions } from '@/api/request-client'
 import { failed, inboxOf, storyOf, taskOf } from '../../../../../tests/support/story-inbox'
 import { inboxItemKey } from './inbox-items'
-import type { StoryInboxSnapshot } from './inbox-records'
+import type { StoryInboxSnapshot } from './story-inbox-records'
 import { createStoryInboxApi } from './story-inbox-api'
 import { createStoryInboxStore } from './story-inbox-store'
 

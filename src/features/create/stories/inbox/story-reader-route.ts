@@ -1,5 +1,5 @@
 import { withQuery } from '@/lib/query'
-import type { InboxStory } from './inbox-records'
+import type { InboxStory } from './story-inbox-records'
 
 const READER = '/pages/consume/novel-read-content'
 

@@ -1,7 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
 import { failed, storyOf, taskOf } from '../../../../../tests/support/story-inbox'
-import type { StoryInboxItem } from '../inbox/inbox-records'
+import type { StoryInboxItem } from '../inbox/story-inbox-records'
 import StoryInboxCard from './StoryInboxCard.vue'
 
 const NO_COVER = '未生成封面'

@@ -3,7 +3,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
 import { failed, taskOf } from '../../../../../tests/support/story-inbox'
 import { readScenarioSelection } from '../../test-scenarios/scenario-selection'
-import type { InboxGeneration } from '../inbox/inbox-records'
+import type { InboxGeneration } from '../inbox/story-inbox-records'
 import { readStoryInboxConversation } from '../inbox/story-inbox-pointer'
 import { goOnInChat } from './card-ways'
 

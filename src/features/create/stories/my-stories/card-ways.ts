@@ -5,7 +5,7 @@ import { withQuery } from '@/lib/query'
 import { openPage, switchTab } from '@/platform/page-host'
 import { saveScenarioSelection } from '../../test-scenarios/scenario-selection'
 import { productionPurchaseUrl, productionSourceVersionIdOf } from '../../works/production-source'
-import type { InboxGeneration, InboxStory } from '../inbox/inbox-records'
+import type { InboxGeneration, InboxStory } from '../inbox/story-inbox-records'
 import { saveStoryInboxConversation } from '../inbox/story-inbox-pointer'
 import { storyReaderRoute } from '../inbox/story-reader-route'
 

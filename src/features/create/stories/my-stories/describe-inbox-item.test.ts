@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { storyOf, taskOf } from '../../../../../tests/support/story-inbox'
-import type { CreationTask, InboxGeneration, InboxStory } from '../inbox/inbox-records'
+import type { CreationTask, InboxGeneration, InboxStory } from '../inbox/story-inbox-records'
 import { describeInboxItem } from './describe-inbox-item'
 
 const lacksPoints = { status: 'action_required', errorCode: 'creation_points_required' } as const

@@ -1,6 +1,6 @@
 import { describeWorkVersionStatus } from '@/lib/work-status'
 import { productionSourceVersionIdOf } from '../../works/production-source'
-import type { CreationTask, InboxGeneration, InboxStory, StoryInboxItem } from '../inbox/inbox-records'
+import type { CreationTask, InboxGeneration, InboxStory, StoryInboxItem } from '../inbox/story-inbox-records'
 
 /** What a card says of a story, or of the work on one. */
 export interface InboxItemTexts {

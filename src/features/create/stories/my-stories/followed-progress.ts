@@ -1,7 +1,7 @@
 import { computed, shallowRef, watch } from 'vue'
 import { creationTaskStatusLabel } from '../generation/creation-task-label'
 import { inboxItemKey } from '../inbox/inbox-items'
-import type { InboxGeneration } from '../inbox/inbox-records'
+import type { InboxGeneration } from '../inbox/story-inbox-records'
 
 /** The story whose writing somebody looks at. It is put away by itself when there is nothing more to tell. */
 export function useFollowedProgress(tasks: () => readonly InboxGeneration[]) {

@@ -1,6 +1,6 @@
 import { computed, shallowRef, watch } from 'vue'
 import { inboxItemKey, isStory, visibleInboxItems } from '../inbox/inbox-items'
-import type { StoryInboxItem, StoryInboxSnapshot } from '../inbox/inbox-records'
+import type { StoryInboxItem, StoryInboxSnapshot } from '../inbox/story-inbox-records'
 import type { StoryInboxStore } from '../inbox/story-inbox-store'
 
 /** The list that grows while somebody scrolls, and never becomes shorter under them. */

@@ -3,7 +3,7 @@ import { pageNavigator } from '@/platform/page-host/host'
 import { storage } from '@/platform/storage'
 import { failed, inboxOf, taskOf } from '../../../../../tests/support/story-inbox'
 import { findPointsContinuation } from '../../billing/points-continuation'
-import type { CreationTask } from '../inbox/inbox-records'
+import type { CreationTask } from '../inbox/story-inbox-records'
 import type { StoryInboxStore } from '../inbox/story-inbox-store'
 import { createTaskResume } from './task-resume'
 

@@ -11,7 +11,7 @@ import {
 } from '../../billing/points-continuation'
 import type { PointsShortfall } from '../../billing/points-shortfall'
 import { completedTaskIds, isGeneration, visibleInboxItems } from '../inbox/inbox-items'
-import type { CreationTask, InboxGeneration } from '../inbox/inbox-records'
+import type { CreationTask, InboxGeneration } from '../inbox/story-inbox-records'
 import type { StoryInboxStore } from '../inbox/story-inbox-store'
 
 interface MissingPoints {

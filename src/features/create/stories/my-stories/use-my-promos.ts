@@ -16,7 +16,7 @@ import { productionSourceVersionIdOf } from '../../works/production-source'
 import { promoShareCenterUrl } from '../../works/promo-list'
 import type { PromoVideoListItem } from '../../works/work-lists'
 import { loadPromoVideoList } from '../../works/works-loaders'
-import type { InboxStory } from '../inbox/inbox-records'
+import type { InboxStory } from '../inbox/story-inbox-records'
 import { usePromoSharing } from '@/features/promo/results/use-promo-sharing'
 
 /** The promo videos of somebody's stories, and the way from a story to its video. Call it in the page's setup. */

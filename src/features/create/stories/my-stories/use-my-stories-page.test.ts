@@ -5,7 +5,7 @@ import { notifyPointsArrived } from '@/features/wallet/points-arrived'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { signInAs } from '../../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
-import type { InboxGeneration } from '../inbox/inbox-records'
+import type { InboxGeneration } from '../inbox/story-inbox-records'
 import { getStoryInboxStore } from '../inbox/story-inbox-store'
 import { useMyStoriesPage } from './use-my-stories-page'
 

@@ -1,6 +1,6 @@
 import { shallowRef, watch } from 'vue'
 import { resolveCachedCoverSrc } from '@/platform/cover-file-cache'
-import type { InboxStory } from '../inbox/inbox-records'
+import type { InboxStory } from '../inbox/story-inbox-records'
 
 interface CoverAddress {
   mediaId: string | null

@@ -8,7 +8,7 @@ import { unwrapData } from '../../works/record-readers'
 import { loadWorksList } from '../../works/works-loaders'
 import { decodeStoryConfirmation } from '../inbox/inbox-decode'
 import { storyInboxFailure, type StoryInboxResult } from '../inbox/inbox-failure'
-import type { StoryConfirmation } from '../inbox/inbox-records'
+import type { StoryConfirmation } from '../inbox/story-inbox-records'
 
 /** Servers that know which version can be produced say only that. */
 type ProductionConfirmation = Pick<StoryConfirmation, 'assetId'> & Partial<StoryConfirmation>

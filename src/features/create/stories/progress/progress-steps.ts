@@ -9,7 +9,7 @@ export type ProgressIntent =
   | 'open-production'
   | 'open-conference'
 
-export interface ProgressStep {
+export interface WorkProgressStep {
   title: string
   /** "plain": it can be done at any time. */
   state: 'done' | 'current' | 'locked' | 'plain'
@@ -18,7 +18,7 @@ export interface ProgressStep {
 }
 
 /** The way from a text to its premiere. */
-export function progressSteps(progress: NovelProgress, film: StoryFilm | null = null): ProgressStep[] {
+export function workProgressSteps(progress: NovelProgress, film: StoryFilm | null = null): WorkProgressStep[] {
   const { chapters, wordCountLabel, published, promoReady, readCountLabel } = progress
   const afterPromo = promoReady ? 'plain' : 'locked'
   const readers = readCountLabel ? [`${readCountLabel} 阅读`] : []

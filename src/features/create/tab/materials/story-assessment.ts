@@ -9,12 +9,16 @@ import { tellRefusal, type StepResult } from '../story/step-result'
 import type { StoryRoom } from '../story/story-room'
 import type { ListedStories } from './listed-stories'
 
-export type AssessmentAction = 'continue_interview' | 'confirm_key_facts' | 'optional_supplement' | 'retry_assessment'
+export type AssessmentPanelAction =
+  | 'continue_interview'
+  | 'confirm_key_facts'
+  | 'optional_supplement'
+  | 'retry_assessment'
 
 /** Whether enough was told for a story, with what can be said next. */
 export interface AssessmentView {
   readonly line: string
-  readonly actions: readonly { kind: AssessmentAction; label: string }[]
+  readonly actions: readonly { kind: AssessmentPanelAction; label: string }[]
 }
 
 export interface AssessmentParts {
@@ -27,13 +31,13 @@ export interface AssessmentParts {
   say(text: string): Promise<StepResult>
 }
 
-const LABELS: Readonly<Record<AssessmentAction, string>> = {
+const LABELS: Readonly<Record<AssessmentPanelAction, string>> = {
   continue_interview: '继续讲述',
   confirm_key_facts: '继续确认',
   optional_supplement: '继续补充',
   retry_assessment: '重试',
 }
-const KINDS = Object.keys(LABELS) as AssessmentAction[]
+const KINDS = Object.keys(LABELS) as AssessmentPanelAction[]
 
 const REQUESTS = {
   retry_assessment: '请重新评估现有素材，看看能否写成故事。',
@@ -88,7 +92,7 @@ export function createStoryAssessment({ story, stories, hasContract, beginTalk, 
     hear: (next: unknown): void => void (assessment.value = next),
     forget: (): void => void (assessment.value = null),
     /** Says in the name of its teller what a button stands for. */
-    act(kind: AssessmentAction): void {
+    act(kind: AssessmentPanelAction): void {
       if (kind === 'continue_interview') return beginTalk()
       const step = { key: `assessment:${kind}`, message: BEFORE_GOING_ON, run: () => say(REQUESTS[kind]) }
       void story().guard.request(step).then(tellRefusal)

@@ -4,7 +4,7 @@ import type { VoicePlaybackState } from '../../chat/speech/voice-playback'
 import type { FocusSwitchOption } from '../story/discussion-focus'
 import type { StoryOperations, StoryView } from '../story/story-view-types'
 import type { InterviewEndAction, InterviewEndView } from '../interview/interview-end-view'
-import type { AssessmentAction, AssessmentView } from '../materials/story-assessment'
+import type { AssessmentPanelAction, AssessmentView } from '../materials/story-assessment'
 import type { ChatHistoryItem } from '../chats/chat-history-page'
 import type { WritingOperations, WritingView } from '../writing/writing-view-types'
 import type { ChatFontScale } from './chat-font-scale'
@@ -147,7 +147,7 @@ export interface ChatOperations {
   inputGuardCancel?(): void
   story?: StoryOperations
   interviewEnd?(kind: InterviewEndAction['kind']): void
-  assessment?(kind: AssessmentAction): void
+  assessment?(kind: AssessmentPanelAction): void
   recording?: RecordingOperations
   writing?: WritingOperations
   voices?: VoiceRowOperations

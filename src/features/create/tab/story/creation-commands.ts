@@ -6,7 +6,7 @@ import {
   removePendingCreationCommand,
   savePendingCreationCommand,
   type PendingCreationCommand,
-} from '../../chat/records/creation-commands'
+} from '../../chat/records/pending-creation-commands'
 import type { CreationProject } from '../../project/creation-project'
 import { generationFailureText } from '../../project/writing-availability'
 import { creationErrorText, isConflict, isDefinitiveRejection } from './creation-error-text'

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import type { CreationChatApi, CreationCommandOutcome } from '../../chat/api/creation-chat-api'
 import { hashNormalizedText } from '../../chat/loop/loop-answers'
-import type { CreationCommand } from '../../chat/records/creation-commands'
+import type { CreationCommand } from '../../chat/records/pending-creation-commands'
 import {
   listPendingDiscussions,
   removePendingDiscussion,

@@ -1,7 +1,7 @@
 import { chineseTextOr } from '@/lib/chinese-text'
 import type { CreateChatConversation } from '../../chat/conversation/conversation-types'
 import { newClientRequestId } from '../../chat/history/chat-rules'
-import type { CreationCommand } from '../../chat/records/creation-commands'
+import type { CreationCommand } from '../../chat/records/pending-creation-commands'
 import {
   removePendingDiscussion,
   savePendingDiscussion,

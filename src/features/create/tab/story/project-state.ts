@@ -12,7 +12,7 @@ import { usePolling } from './use-polling'
 
 const POLL_PAUSE_MS = 5000
 
-export interface RefreshOptions {
+export interface ProjectRefreshOptions {
   /** What is said about the last failure stays. */
   keepsError?: boolean
   isCurrent?: () => boolean
@@ -93,14 +93,14 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
   }
 
   /** True unless the read failed, or nobody waits for it any more. */
-  function refresh(storyId = focus.focusedStoryId.value, options: RefreshOptions = {}): Promise<boolean> {
+  function refresh(storyId = focus.focusedStoryId.value, options: ProjectRefreshOptions = {}): Promise<boolean> {
     if (!storyId || options.isCurrent?.() === false) return Promise.resolve(false)
     const isRead = readAndShow(storyId, options)
     newest = { storyId, isRead }
     return isRead
   }
 
-  async function readAndShow(storyId: string, options: RefreshOptions): Promise<boolean> {
+  async function readAndShow(storyId: string, options: ProjectRefreshOptions): Promise<boolean> {
     const { keepsError = false, isCurrent = () => true, accepts = () => true } = options
     const own = ++latestRead
     const isSameVisit = talk.captureVisit()

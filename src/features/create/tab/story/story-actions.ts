@@ -5,7 +5,7 @@ import {
   VISIBLE_ACTIONS,
   type CreationCommand,
   type PendingCreationCommand,
-} from '../../chat/records/creation-commands'
+} from '../../chat/records/pending-creation-commands'
 import { readinessIssueText } from '../../chat/writing/readiness'
 import { hasAsset, hasGenerationFailedAt } from '../../project/asset-reading'
 import { outlineChapterList } from '../../project/asset-details'

@@ -4,7 +4,7 @@ import { insertByTime } from '../../chat/history/insert-by-time'
 import { collectChapterNotices } from '../../chat/support/chapter-notices'
 import type { CreationProject } from '../../project/creation-project'
 import type { RowSource } from '../conversation/displayed-rows'
-import { isTestService } from './test-service'
+import { isTestService } from './test-story-service'
 
 interface NoticeSource {
   notices: ComputedRef<readonly CreationNotice[]>

@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { isObjectRecord } from '@/lib/object-record'
 import type { CreateChatConversation, IdentifiedDiscussion } from '../../chat/conversation/conversation-types'
-import type { PendingCreationCommand } from '../../chat/records/creation-commands'
+import type { PendingCreationCommand } from '../../chat/records/pending-creation-commands'
 import type { PendingDiscussion } from '../../chat/records/pending-discussions'
 import { isNativeDirectionProject } from '../../project/asset-reading'
 import type { CreationProject } from '../../project/creation-project'

@@ -1,4 +1,4 @@
-import type { PendingCreationCommand } from '../../chat/records/creation-commands'
+import type { PendingCreationCommand } from '../../chat/records/pending-creation-commands'
 import { outlineChapterList } from '../../project/asset-details'
 import { isAssetConfirmed } from '../../project/asset-reading'
 import { workingRevision, type AssetStage, type CreationProject } from '../../project/creation-project'

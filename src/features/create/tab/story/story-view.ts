@@ -18,7 +18,7 @@ import type {
   StoryView,
 } from './story-view-types'
 import { MAKING } from './creation-commands'
-import { isTestService } from './test-service'
+import { isTestService } from './test-story-service'
 
 const UNKNOWN_NEXT = { state: 'confirming', action: 'none' } as const
 

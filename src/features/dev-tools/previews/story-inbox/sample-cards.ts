@@ -1,4 +1,4 @@
-import type { InboxStory, StoryInboxItem } from '@/features/create/stories/inbox/inbox-records'
+import type { InboxStory, StoryInboxItem } from '@/features/create/stories/inbox/story-inbox-records'
 
 export const SAMPLE_AUTHOR = '林晚'
 

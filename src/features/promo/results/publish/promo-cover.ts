@@ -1,6 +1,6 @@
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { uploadInSession } from '@/api/uploads/send-in-session'
-import { isDone, readCoverAnswer } from '@/features/create/publishing/covers/cover-answer'
+import { hasSucceeded, readCoverAnswer } from '@/features/create/publishing/covers/cover-answer'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { imageErrorMessage } from '@/features/images/image-purposes'
 import { chineseTextOr } from '@/lib/chinese-text'
@@ -28,7 +28,7 @@ export async function uploadPromoCover(assetId: string, filePath: string): Promi
     const { status, body } = await uploadInSession({ path: coverPath(assetId), filePath, name: 'file' })
     const answer = readCoverAnswer(status, body || '{}')
     if (!answer) return failed('封面上传结果无效')
-    if (isDone(answer)) return readCover(assetId, answer.data, '封面上传结果无效')
+    if (hasSucceeded(answer)) return readCover(assetId, answer.data, '封面上传结果无效')
     const fallback = chineseTextOr(answer.message, `封面上传失败（HTTP ${status}）`)
     return failed(imageErrorMessage('promo-cover', answer.code ?? '', fallback))
   } catch {

@@ -24,7 +24,7 @@ const MESSAGES: Readonly<Record<string, string>> = {
 }
 
 export const voiceFailure = (message = '语音识别失败'): VoiceFailure => voiceProblem('failed', message)
-export const signInFirst = (): VoiceFailure => voiceProblem('unauthorized', '请先登录')
+export const voiceSignInFailure = (): VoiceFailure => voiceProblem('unauthorized', '请先登录')
 
 /** The `data` and `error` of a reply; neither when it can't be read. */
 export function readVoiceEnvelope(body: string): { data?: unknown; error?: unknown } {
@@ -47,7 +47,7 @@ export function parseVoiceRecognizePayload(status: number, body: string): VoiceR
 function failureOf(status: number, error: Record<string, unknown>): VoiceFailure | undefined {
   const code = trimmedText(error.code)
   const message = trimmedText(error.message)
-  if (status === 401) return signInFirst()
+  if (status === 401) return voiceSignInFailure()
   if (status === 422 && code === 'insufficient_available') {
     return voiceProblem('points-insufficient', '积分不足，请充值后重试')
   }

@@ -7,7 +7,7 @@ import { voiceMessageQuoteSchema, type VoiceMessageQuote } from '../delivery/voi
 import {
   parseVoiceRecognizePayload,
   readVoiceEnvelope,
-  signInFirst,
+  voiceSignInFailure,
   VOICE_SERVICE_BAD_RESPONSE_MESSAGE,
   VOICE_UPLOAD_FAILED_MESSAGE,
   voiceFailure,
@@ -24,7 +24,7 @@ const blobIdempotencyKeys = new WeakMap<Blob, string>()
 /** Turns a recorded file into text. */
 export async function recognizeVoiceFile(path: string): Promise<VoiceRecognition> {
   const auth = captureVoiceAuth()
-  if (!auth) return signInFirst()
+  if (!auth) return voiceSignInFailure()
   const key = fileIdempotencyKeys.get(path) ?? createUuid()
   fileIdempotencyKeys.set(path, key)
   const format = /\.([a-z\d]+)$/i.exec(path)?.[1]?.toLowerCase()
@@ -41,7 +41,7 @@ export async function recognizeVoiceFile(path: string): Promise<VoiceRecognition
 /** Turns what a browser has recorded into text. */
 export async function recognizeVoiceBlob(audio: Blob): Promise<VoiceRecognition> {
   const auth = captureVoiceAuth()
-  if (!auth) return signInFirst()
+  if (!auth) return voiceSignInFailure()
   const key = blobIdempotencyKeys.get(audio) ?? createUuid()
   blobIdempotencyKeys.set(audio, key)
   return recognize(auth, key, async () => {
@@ -67,7 +67,7 @@ async function recognize(auth: VoiceAuth, key: string, createForm: () => Promise
 }
 
 const failureOf = ({ kind }: VoiceUploadOutcome): VoiceFailure =>
-  kind === 'unauthorized' ? signInFirst() : voiceFailure(VOICE_UPLOAD_FAILED_MESSAGE)
+  kind === 'unauthorized' ? voiceSignInFailure() : voiceFailure(VOICE_UPLOAD_FAILED_MESSAGE)
 
 function parseVoiceQuote(outcome: VoiceUploadOutcome): VoiceMessageQuote | VoiceFailure {
   if (outcome.kind !== 'response') return failureOf(outcome)

@@ -28,7 +28,7 @@ interface RetryOptions {
 }
 
 /** One try. It gets its number, from 0, and what is left of its time; asking for that fails once there is nothing left. */
-export type Attempt<T> = (attempt: number, timeLeftMs: () => number) => Promise<T>
+export type RetriedOperation<T> = (attempt: number, timeLeftMs: () => number) => Promise<T>
 
 export const MAX_ATTEMPTS = 3
 const ATTEMPT_TIMEOUT_MS = 15_000
@@ -45,7 +45,7 @@ export function createCheckpointedRetry(options: RetryOptions) {
     checkpoint.write(state ? { ...others, [key]: state } : others)
   }
 
-  return async function retry<T>(key: string, operate: Attempt<T>): Promise<T> {
+  return async function retry<T>(key: string, operate: RetriedOperation<T>): Promise<T> {
     const { startedAt, attempts } = checkpoint.read()[key] ?? { attempts: 0, startedAt: now() }
     const leftMs = (): number => Math.min(STEP_TIMEOUT_MS - (now() - startedAt), options.remainingMs())
     const check = (): void => {
@@ -75,7 +75,7 @@ export function createCheckpointedRetry(options: RetryOptions) {
   }
 }
 
-function tryOnce<T>(operate: Attempt<T>, attempt: number, limitMs: number, now: () => number): Promise<T> {
+function tryOnce<T>(operate: RetriedOperation<T>, attempt: number, limitMs: number, now: () => number): Promise<T> {
   const endsAt = now() + limitMs
   const timeLeftMs = (): number => {
     const leftMs = endsAt - now()

@@ -1,6 +1,6 @@
 import { decodePartGrants, type UploadPartGrant } from '@/api/uploads/upload-session-decode'
 import { sha256Hex } from '@/lib/sha256'
-import type { Attempt } from './checkpointed-retry'
+import type { RetriedOperation } from './checkpointed-retry'
 import type { ConfirmedPart, RecordingCalls, RecordingSession } from './recording-session'
 import type { createUploadMetrics } from './upload-metrics'
 
@@ -14,7 +14,7 @@ export interface RecordingPartsOptions {
     bytes: Uint8Array
     timeoutMs: number
   }): Promise<{ etag: string }>
-  retry<T>(key: string, operate: Attempt<T>): Promise<T>
+  retry<T>(key: string, operate: RetriedOperation<T>): Promise<T>
   isStopped(): boolean
   assertActive(): void
 }

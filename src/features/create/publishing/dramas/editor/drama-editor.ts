@@ -3,9 +3,9 @@ import { captureSessionCurrency, subscribeSessionChanges } from '@/features/acco
 import { useImagePicker } from '@/features/images/use-image-picker'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import type { ReleasePreset } from '../../release-presets'
-import { createEditorCore } from './editor-core'
+import { createDramaEditorCore } from './drama-editor-core'
 import { usePointsConfirmation } from '../../covers/use-points-confirmation'
-import { createEditorCover } from './editor-cover'
+import { createDramaEditorCover } from './drama-editor-cover'
 import { createEditorReading } from './editor-reading'
 import { createEditorSaving } from './editor-saving'
 import { createEditorSynopsis, type SynopsisSuggestion } from './editor-synopsis'
@@ -39,12 +39,12 @@ export type DramaEditor = ReturnType<typeof useDramaEditor>
 
 /** The editor of one drama. It lives as long as the page of its first step, and all steps work on it. */
 export function useDramaEditor(assetId: string) {
-  const core = createEditorCore(assetId)
+  const core = createDramaEditorCore(assetId)
   const { state } = core
   const picker = useImagePicker()
   const reading = createEditorReading(core)
   const points = usePointsConfirmation()
-  const cover = createEditorCover(core, reading, { picker, askForPoints: points.ask })
+  const cover = createDramaEditorCover(core, reading, { picker, askForPoints: points.ask })
   const saving = createEditorSaving(core, { reading, settleCover: cover.settle })
   const synopsis = createEditorSynopsis(core)
 

@@ -8,7 +8,7 @@ import {
   readPendingDramaOperation,
   settlePendingDramaOperation,
 } from '../pending-drama-operation'
-import type { EditorCore } from './editor-core'
+import type { DramaEditorCore } from './drama-editor-core'
 import { takeUnsavedTexts } from './unsaved-texts'
 
 export type EditorReading = ReturnType<typeof createEditorReading>
@@ -19,7 +19,7 @@ type Shows = (drama: DramaWorkDetail) => boolean
 const anything: Shows = () => true
 
 /** Reads the drama, and knows whether what is typed still fits it. */
-export function createEditorReading(core: EditorCore) {
+export function createEditorReading(core: DramaEditorCore) {
   const { state } = core
 
   function adopt(drama: DramaWorkDetail): void {

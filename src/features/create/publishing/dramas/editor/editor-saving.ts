@@ -9,7 +9,7 @@ import {
   submissionIdOf,
   type PendingDramaOperation,
 } from '../pending-drama-operation'
-import type { EditorCore } from './editor-core'
+import type { DramaEditorCore } from './drama-editor-core'
 import type { EditorReading } from './editor-reading'
 
 export const SHORTEST_TITLE = 2
@@ -33,7 +33,7 @@ interface Change<T> {
 type Sent<T> = { outcome: 'done'; data: T } | { outcome: 'found' | 'failed' }
 
 /** Saves what is typed, and hands the drama in. Each request is noted first, since its answer may be lost. */
-export function createEditorSaving(core: EditorCore, { reading, settleCover }: SavingParts) {
+export function createEditorSaving(core: DramaEditorCore, { reading, settleCover }: SavingParts) {
   const { state } = core
 
   /** "found": the answer was lost, but the drama shows that it has happened. */

@@ -3,7 +3,7 @@ import { showToast } from '@/platform/messages'
 import { goBack, goBackOrSwitchTab, openPage, pageStack, switchTab } from '@/platform/page-host'
 import { hasPublicationHistory } from '../../../works/work-item'
 import type { DramaEditor } from './drama-editor'
-import { EDITOR_ROUTE } from './editor-core'
+import { EDITOR_ROUTE } from './drama-editor-core'
 
 export type EditorStep = 1 | 2 | 3
 

@@ -1,7 +1,7 @@
 import { readonly, shallowRef } from 'vue'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { requestTextSuggestions } from '../../../stories/novel/request-text-suggestions'
-import type { EditorCore } from './editor-core'
+import type { DramaEditorCore } from './drama-editor-core'
 
 export interface SynopsisSuggestion {
   text: string
@@ -9,7 +9,7 @@ export interface SynopsisSuggestion {
 }
 
 /** Has AI propose a synopsis for what is typed. */
-export function createEditorSynopsis(core: EditorCore) {
+export function createEditorSynopsis(core: DramaEditorCore) {
   const items = shallowRef<readonly SynopsisSuggestion[]>([])
   const isBusy = shallowRef(false)
   const forget = (): void => void (items.value = [])

@@ -1,6 +1,6 @@
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import type { PendingScope } from '../pending-drama-operation'
-import type { EditorState } from './editor-core'
+import type { EditorState } from './drama-editor-core'
 
 type TypedTexts = Pick<EditorState, 'title' | 'description' | 'releasePreset'>
 

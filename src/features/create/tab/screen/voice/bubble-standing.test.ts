@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { VoiceBubble } from '../../../chat/messages/voice-bubble'
-import { standingOf, type BubblePlace, type BubbleStanding } from './bubble-standing'
+import { bubbleStandingOf, type BubblePlace, type BubbleStanding } from './bubble-standing'
 
 const NOT_SENT = { state: 'failed', failureCode: 'creation_voice_not_sent' } as const
 const SILENT = { state: 'failed', failureCode: 'creation_voice_transcript_missing' } as const
@@ -26,5 +26,5 @@ it.each<[Partial<VoiceBubble>, Partial<BubblePlace>, Partial<BubbleStanding>]>([
   [{ ...NOT_SENT, inAgentConversation: true }, {}, { canRetry: false, canDiscard: false, status: '回复未完成' }],
 ])('%j offers and says what helps (%j)', (bubble, place, expected) => {
   const whole: VoiceBubble = { voiceMessageId: 'v', durationMs: 1000, state: 'ready', ...bubble }
-  expect(standingOf(whole, { isReadOnly: false, isFeedbackMoved: false, ...place })).toMatchObject(expected)
+  expect(bubbleStandingOf(whole, { isReadOnly: false, isFeedbackMoved: false, ...place })).toMatchObject(expected)
 })

@@ -36,7 +36,7 @@ export interface BubbleStanding {
 const HEARD_WITHOUT_REPLY = 'creation_voice_delivery_terminal_failure'
 const SCOPE_CHANGED = 'creation_input_scope_changed'
 
-export function standingOf(bubble: VoiceBubble, place: BubblePlace): BubbleStanding {
+export function bubbleStandingOf(bubble: VoiceBubble, place: BubblePlace): BubbleStanding {
   const hasFailed = bubble.state === 'failed'
   const isOpen = Boolean(bubble.replyReadFailed || bubble.recoveryPending)
   const needsUpdate = !place.isReadOnly && !hasFailed && !bubble.agentProcessing && isOpen

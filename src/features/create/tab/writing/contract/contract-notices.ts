@@ -1,4 +1,4 @@
-import type { ContractOutcome } from '../../../chat/support/writing-contract'
+import type { ContractOutcome } from '../../../chat/support/writing-contract-calls'
 import { readinessIssueText } from '../../../chat/writing/readiness'
 import { isReadinessAwaitingAssessment } from '../../../project/asset-reading'
 import type { CreationProject } from '../../../project/creation-project'

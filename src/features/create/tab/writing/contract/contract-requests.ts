@@ -1,6 +1,6 @@
 import { computed, watch } from 'vue'
 import type { WritingProposalRef } from '../../../chat/history/proposal-ref'
-import { approveWritingContract, type ContractOutcome } from '../../../chat/support/writing-contract'
+import { approveWritingContract, type ContractOutcome } from '../../../chat/support/writing-contract-calls'
 import { confirmedAssetRefs } from '../../../chat/writing/contract-card'
 import { createAssetReviewPreparer, type ContractContext } from '../../../chat/writing/proposal-preparer'
 import { isNativeDirectionProject } from '../../../project/asset-reading'

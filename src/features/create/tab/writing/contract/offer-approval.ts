@@ -1,6 +1,6 @@
 import { computed, shallowRef, watch } from 'vue'
 import { showToast } from '@/platform/messages'
-import { fetchNativeHandoff } from '../../../chat/support/writing-contract'
+import { fetchNativeHandoff } from '../../../chat/support/writing-contract-calls'
 import { decodeAttempt } from '../../../chat/writing/generation-attempt'
 import type { OneAtATime } from '../../story/one-at-a-time'
 import { usePolling } from '../../story/use-polling'

@@ -3,7 +3,7 @@ import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { decode, filled, textOrEmpty } from '@/lib/decode'
 import { isPointsInsufficientError } from '../../../billing/points-shortfall'
 import { postCreation, THINKING_TIMEOUT_MS } from '../../../chat/api/creation-request'
-import { withResponseTimeout } from '../../../chat/support/writing-contract'
+import { withResponseTimeout } from '../../../chat/support/writing-contract-calls'
 import { decodeAttempt } from '../../../chat/writing/generation-attempt'
 
 const integer = v.pipe(v.number(), v.safeInteger())

@@ -3,7 +3,11 @@ import * as v from 'valibot'
 import { filled } from '@/lib/decode'
 import { newClientRequestId } from '../../../chat/history/chat-rules'
 import type { WritingProposalRef } from '../../../chat/history/proposal-ref'
-import { fetchHandoffRetryTarget, fetchNativeHandoff, type HandoffRead } from '../../../chat/support/writing-contract'
+import {
+  fetchHandoffRetryTarget,
+  fetchNativeHandoff,
+  type HandoffRead,
+} from '../../../chat/support/writing-contract-calls'
 import { confirmedAssetRefs } from '../../../chat/writing/contract-card'
 import { isNativeDirectionProject } from '../../../project/asset-reading'
 import type { CreationProject } from '../../../project/creation-project'

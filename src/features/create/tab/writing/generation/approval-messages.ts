@@ -1,4 +1,4 @@
-import type { NativeHandoff } from '../../../chat/support/writing-contract'
+import type { NativeHandoff } from '../../../chat/support/writing-contract-calls'
 import { decodeAttempt } from '../../../chat/writing/generation-attempt'
 import type { ConversationRoom } from '../../conversation/conversation-room'
 

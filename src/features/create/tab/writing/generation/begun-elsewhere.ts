@@ -1,6 +1,6 @@
 import { watch, type WatchSource } from 'vue'
 import type { CreateChatConversation } from '../../../chat/conversation/conversation-types'
-import type { InboxGeneration } from '../../../stories/inbox/inbox-records'
+import type { InboxGeneration } from '../../../stories/inbox/story-inbox-records'
 
 type OpenChat = Pick<CreateChatConversation, 'currentChatId' | 'creationTask' | 'refreshLatest'>
 

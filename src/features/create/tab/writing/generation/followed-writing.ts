@@ -1,13 +1,13 @@
 import { computed, shallowRef } from 'vue'
 import type { ChatCreationTask } from '../../../chat/history/creation-task'
-import type { NativeHandoff } from '../../../chat/support/writing-contract'
+import type { NativeHandoff } from '../../../chat/support/writing-contract-calls'
 import {
   creationTaskRestLabel,
   creationTaskStatusLabel,
   type TaskProgress,
 } from '../../../stories/generation/creation-task-label'
 import type { GenerationState } from '../../../stories/generation/generation-notice-texts'
-import type { InboxGeneration } from '../../../stories/inbox/inbox-records'
+import type { InboxGeneration } from '../../../stories/inbox/story-inbox-records'
 import type { WritingScope } from '../writing-scope'
 import { createHandoffWatch } from './handoff-watch'
 import type { InboxView } from './inbox-view'

@@ -1,5 +1,5 @@
 import { computed, shallowRef, watch } from 'vue'
-import { fetchNativeHandoff, type NativeHandoff } from '../../../chat/support/writing-contract'
+import { fetchNativeHandoff, type NativeHandoff } from '../../../chat/support/writing-contract-calls'
 import { generationAttemptStatus, isSameHandoff } from '../../../chat/writing/generation-attempt'
 import type { GenerationState } from '../../../stories/generation/generation-notice-texts'
 import { usePolling } from '../../story/use-polling'

@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { isGeneration, isStory } from '../../../stories/inbox/inbox-items'
-import type { InboxGeneration, InboxStory, StoryInboxSnapshot } from '../../../stories/inbox/inbox-records'
+import type { InboxGeneration, InboxStory, StoryInboxSnapshot } from '../../../stories/inbox/story-inbox-records'
 import { getStoryInboxStore } from '../../../stories/inbox/story-inbox-store'
 import type { WritingScope } from '../writing-scope'
 

@@ -1,4 +1,4 @@
-import type { NativeHandoff } from '../../../chat/support/writing-contract'
+import type { NativeHandoff } from '../../../chat/support/writing-contract-calls'
 import { decodeAttempt } from '../../../chat/writing/generation-attempt'
 
 /** The task that writes the story of a hand-off; empty while nobody has said yes to it. */

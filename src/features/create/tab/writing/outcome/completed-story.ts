@@ -1,7 +1,7 @@
 import { shallowRef, watch } from 'vue'
 import { findStoryProduction, type StoryFilm } from '@/features/wallet/production/story-production'
 import { fetchNovelDraft } from '../../../stories/novel/novel-client'
-import type { StoryConfirmation } from '../../../stories/inbox/inbox-records'
+import type { StoryConfirmation } from '../../../stories/inbox/story-inbox-records'
 import {
   clearStoryInboxConversation,
   readStoryInboxConversation,

@@ -1,7 +1,7 @@
 import type { ChatCreationTask } from '../../../chat/history/creation-task'
 import { decodeAttempt } from '../../../chat/writing/generation-attempt'
 import { creationTaskRestLabel, type TaskProgress } from '../../../stories/generation/creation-task-label'
-import type { InboxStory } from '../../../stories/inbox/inbox-records'
+import type { InboxStory } from '../../../stories/inbox/story-inbox-records'
 import { standingOfTask, type FollowedWriting } from '../generation/followed-writing'
 import type { InboxView } from '../generation/inbox-view'
 import type { StoryGeneration } from '../generation/story-generation'

@@ -1,6 +1,6 @@
 import { computed, shallowRef, watch } from 'vue'
 import { isStory } from '../../../stories/inbox/inbox-items'
-import type { InboxStory } from '../../../stories/inbox/inbox-records'
+import type { InboxStory } from '../../../stories/inbox/story-inbox-records'
 import { createStoryInboxApi } from '../../../stories/inbox/story-inbox-api'
 import type { InboxView } from '../generation/inbox-view'
 import type { GenerationOutcome } from './generation-notice'

@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { fetchHandoffRetryTarget } from '../../../chat/support/writing-contract'
+import { fetchHandoffRetryTarget } from '../../../chat/support/writing-contract-calls'
 import { confirmedAssetRefs } from '../../../chat/writing/contract-card'
 import { generationRecoveryAction } from '../../../chat/writing/generation-attempt'
 import type { WritingContract } from '../contract/writing-contract'

@@ -12,7 +12,7 @@ import {
 } from '../../../billing/points-continuation'
 import { decodePointsShortfall } from '../../../billing/points-shortfall'
 import { creationPath, postCreation } from '../../../chat/api/creation-request'
-import { isBlocked, messageIdOf, standingOf } from '../../../chat/ledger/standing'
+import { isRetryBlocked, messageIdOf, standingOf } from '../../../chat/ledger/standing'
 import { listPendingTurns, type PendingTurn } from '../../../chat/records/pending-turns'
 import type { ConversationRoom } from '../../conversation/conversation-room'
 import type { WritingScope } from '../writing-scope'
@@ -94,7 +94,7 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
   async function sendText({ ownerId, requestId: id }: RecordOf<'turn'>): Promise<WaitingStepEnd> {
     const turn = findText(ownerId, id)
     // It has arrived, was thrown away, or says itself why it can't be sent.
-    if (!turn || isBlocked(turn)) return 'done'
+    if (!turn || isRetryBlocked(turn)) return 'done'
     const { clientRequestId: requestId, chatId } = turn
     const reference = { kind: 'turn', ownerId, chatId: chatId ?? '', requestId } as const
     await conversation.resendPendingTurn(requestId, parts.confirmRendered, reference)

@@ -16,10 +16,10 @@ import { settlePendingCover } from '../covers/cover-recovery'
 import { generateWorkCover, type GenerateCoverOrder } from '../covers/generate-work-cover'
 import { mapCoverGenerationFailure } from '../covers/map-cover-generation-failure'
 import { confirmWorkCover, discardWorkCover, uploadWorkCover, type WorkCoverOwner } from '../covers/work-cover'
-import type { EditorCore } from './editor-core'
+import type { NovelEditorCore } from './novel-editor-core'
 
 type IsCurrent = () => boolean
-type CoverWork = NonNullable<EditorCore['work']['cover']>
+type CoverWork = NonNullable<NovelEditorCore['work']['cover']>
 
 const CHANGED_ELSEWHERE = '作品资料已在其他位置更新，请重新进入页面核对后保存'
 const UNREADABLE = '暂时无法查看封面结果，请检查网络后再查看'
@@ -33,11 +33,11 @@ interface Decision {
   lastAction?: 'ai' | 'upload' | null
 }
 
-export type EditorCover = ReturnType<typeof createEditorCover>
+export type EditorCover = ReturnType<typeof createNovelEditorCover>
 
 /** The story's cover, and the ways to another one. At most one of them is under way. */
-export function createEditorCover(
-  core: EditorCore,
+export function createNovelEditorCover(
+  core: NovelEditorCore,
   {
     picker,
     askForPoints,

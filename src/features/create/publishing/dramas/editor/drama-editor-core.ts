@@ -46,10 +46,10 @@ const EMPTY: EditorState = {
   isUnconfirmed: false,
 }
 
-export type EditorCore = ReturnType<typeof createEditorCore>
+export type DramaEditorCore = ReturnType<typeof createDramaEditorCore>
 
 /** What the parts of a drama's editor share. It serves all steps, each of which is a page of its own. */
-export function createEditorCore(assetId: string) {
+export function createDramaEditorCore(assetId: string) {
   const state = shallowReactive<EditorState>({ ...EMPTY, isLoading: true })
   let generation = 0
 

@@ -8,7 +8,7 @@ import { generateWorkCover, type GenerateCoverOrder } from '../../covers/generat
 import { mapCoverGenerationFailure } from '../../covers/map-cover-generation-failure'
 import { confirmWorkCover, discardWorkCover, uploadWorkCover } from '../../covers/work-cover'
 import type { DramaWorkDetail } from '../../../works/work-lists'
-import type { EditorCore } from './editor-core'
+import type { DramaEditorCore } from './drama-editor-core'
 import type { EditorReading } from './editor-reading'
 
 type Picker = Pick<ReturnType<typeof useImagePicker>, 'chooseUploadImage'>
@@ -60,8 +60,8 @@ function describeRecovery({ state, message, canRetry, refused }: CoverRecoveryRe
 }
 
 /** Changes the drama's cover: by a picture from the phone, or by a candidate that AI draws and its owner confirms. */
-export function createEditorCover(
-  core: EditorCore,
+export function createDramaEditorCover(
+  core: DramaEditorCore,
   reading: EditorReading,
   { picker, askForPoints }: { picker: Picker } & Pick<GenerateCoverOrder, 'askForPoints'>,
 ) {

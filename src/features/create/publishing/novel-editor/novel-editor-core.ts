@@ -11,7 +11,7 @@ import { updateNovelEditorDraft } from './novel-editor-draft'
 import { novelPublishGate } from './novel-publish-gate'
 import { fetchNovelRecord, type NovelRecord } from './novel-record'
 
-export type EditorCore = ReturnType<typeof createEditorCore>
+export type NovelEditorCore = ReturnType<typeof createNovelEditorCore>
 
 type Shows = (record: NovelRecord) => boolean
 const anything: Shows = () => true
@@ -19,7 +19,7 @@ const anything: Shows = () => true
 const EMPTY: NovelDetails = { title: '', authorName: '', tags: [], releasePreset: 'public' }
 
 /** What the parts of the editor share: the story as it is edited, and how it stands on the server. */
-export function createEditorCore(visit: EditorVisit) {
+export function createNovelEditorCore(visit: EditorVisit) {
   const story = shallowReactive({
     novelId: '',
     /** Of its details, which the next save starts from. */
