@@ -1,5 +1,5 @@
 import { emptyAssetDraft } from '@/features/promo/wizard/asset-form/asset-draft'
-import type { StageFacts } from '@/features/promo/wizard/asset-stage/stage-facts'
+import type { AssetStageFacts } from '@/features/promo/wizard/asset-stage/stage-facts'
 import type { PromoOperation } from '@/features/promo/workbench/records/operation'
 import type { PromoAssetTile } from '@/features/promo/workbench/tiles/asset-tile'
 import type { PromoStageRequirement } from '@/features/promo/workbench/tiles/stage-requirement'
@@ -72,7 +72,7 @@ const tile = (name: string, more: Partial<PromoAssetTile> = {}): PromoAssetTile 
 const tiles = [1, 2, 3, 4].map((number) => tile(`umbrella-${number}`))
 const [first = null] = tiles
 
-const props: StageFacts = {
+const props: AssetStageFacts = {
   title: LONG_TITLE,
   tab: 1,
   itemRef: 'umbrella',
@@ -98,10 +98,10 @@ const props: StageFacts = {
   loadError: '',
   previousAvailable: true,
 }
-const persons: StageFacts = { ...props, tab: 0, itemRef: 'lin-young', furthestTab: 0, previousAvailable: false }
+const persons: AssetStageFacts = { ...props, tab: 0, itemRef: 'lin-young', furthestTab: 0, previousAvailable: false }
 const drawing = { state: 'running' } as PromoOperation
 
-const stages: Record<string, StageFacts> = {
+const stages: Record<string, AssetStageFacts> = {
   persons,
   'persons open': { ...persons, coverage: {}, confirmedRoles: [], choices: {}, nextDisabled: true },
   person: { ...persons, itemRef: 'shen' },

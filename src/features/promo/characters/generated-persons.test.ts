@@ -3,7 +3,7 @@ import { generatedPortraits, latestCompletedGenerations, personGenerationOutcome
 import { buildPersonLibraryItems } from './library-items'
 import { joinSequences, turnsOf } from './operation-turns'
 import { decodePersonUses, type PersonUse } from './person-records'
-import { candidate, digest, generation, job, medium, period, person } from './test-persons'
+import { personCandidate, digest, generation, job, medium, period, person } from './test-persons'
 
 const drawn = (more: object = {}) => person('person-new', { periods: [period('青年', more)] })
 const jobs = (...list: unknown[]) => ({ receipt: { jobs: list } })
@@ -13,9 +13,9 @@ it.each([
   ['a short digest', { sha256: digest('b').slice(1) }],
   ['no version', { media_version_ref: '' }],
 ])('takes no picture with %s', (_, image) => {
-  const use = generation('new', jobs(job({ candidates: [candidate('bad', image)] })))
+  const use = generation('new', jobs(job({ candidates: [personCandidate('bad', image)] })))
   expect(generatedPortraits(use)).toEqual([])
-  const next = generation('new', jobs(job({ candidates: [candidate('bad', image), candidate('good')] })))
+  const next = generation('new', jobs(job({ candidates: [personCandidate('bad', image), personCandidate('good')] })))
   expect(generatedPortraits(next).map((portrait) => portrait.candidate.candidate_key)).toEqual(['good'])
 })
 

@@ -11,7 +11,7 @@ export interface GeneratedPortrait {
   candidate: GenerationCandidate & { outputs: { image: PromoMediaRef } }
 }
 
-export type GenerationOutcome = 'completed' | 'failed' | 'unknown'
+export type PersonGenerationOutcome = 'completed' | 'failed' | 'unknown'
 
 export const jobsOf = ({ receipt }: PersonUse): PersonGenerationJob[] =>
   receipt && 'jobs' in receipt ? receipt.jobs : []
@@ -60,7 +60,7 @@ export function generatedPortraits(use: PersonUse): GeneratedPortrait[] {
 export const firstGeneratedPortrait = (use: PersonUse): GeneratedPortrait | null => generatedPortraits(use)[0] ?? null
 
 /** Null while it goes on, and for anything that draws nobody. */
-export function personGenerationOutcome(use: PersonUse): GenerationOutcome | null {
+export function personGenerationOutcome(use: PersonUse): PersonGenerationOutcome | null {
   if (use.kind !== 'person-generation') return null
   if (use.state === 'completed') return 'completed'
   const jobs = jobsOf(use)

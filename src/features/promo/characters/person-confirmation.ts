@@ -7,7 +7,7 @@ import { isRefused, isReuseRefused, isRoleChanged } from './person-failures'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonPreview, PersonSheetAction } from './person-library-types'
 import {
-  roleOf,
+  operationRoleOf,
   type PendingOf,
   type PersonPreparationRequest,
   type PersonUseRequest,
@@ -217,7 +217,7 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
   /** A drawing for this role is no longer waited for. One for another role still gets that role. */
   function leaveDrawing(roleId: string): void {
     const pending = journal.pending.value
-    if (pending && (roleOf(pending) === roleId || !isStaged())) journal.archivePending()
+    if (pending && (operationRoleOf(pending) === roleId || !isStaged())) journal.archivePending()
   }
 
   return {

@@ -22,7 +22,7 @@ export const isUseMissing = (failure: unknown): boolean =>
   failureFacts(failure).status === 404 && failureFacts(failure).serverCode === 'promo_q4_use_missing'
 
 /** The server may have it, or may not. */
-export function isOutcomeUnknown(failure: unknown): boolean {
+export function mayHaveArrived(failure: unknown): boolean {
   const status = failureFacts(failure).status
   return status === undefined || status === 0 || status === 401 || status === 408 || status >= 500
 }

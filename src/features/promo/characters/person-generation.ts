@@ -8,13 +8,13 @@ import { PERSON_CHANGED, STILL_BUSY, type PersonActivity } from './person-activi
 import type { PersonCatalogue } from './person-catalogue'
 import type { PersonWorkbenchClient } from './person-client'
 import type { IsCurrent, PersonCurrency } from './person-currency'
-import { isOutcomeUnknown, isRefused } from './person-failures'
+import { mayHaveArrived, isRefused } from './person-failures'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonPreview, PersonSheetAction, RecoveryRound } from './person-library-types'
 import { cutPersonName, numberedPersonName } from './person-names'
 import {
   drawnKeyOf,
-  roleOf,
+  operationRoleOf,
   type PersonGenerationRequest,
   type PersonGenerationStart,
   type PersonPreparationRequest,
@@ -63,7 +63,7 @@ export function createPersonGeneration(options: GenerationOptions) {
   /** The last thing that was asked for the character on the screen, while it is under way. */
   function input(): PersonGenerationRequest | null {
     const pending = journal.pending.value
-    if (!pending || roleOf(pending) !== context.role()?.entityRef) return null
+    if (!pending || operationRoleOf(pending) !== context.role()?.entityRef) return null
     if (pending.kind === 'prepare') return pending.next ?? null
     return pending.kind === 'generate' ? pending.body : null
   }
@@ -187,7 +187,7 @@ export function createPersonGeneration(options: GenerationOptions) {
       else activity.report(failure)
       return false
     }
-    if (mayLook && isOutcomeUnknown(failure) && (await lookFor(key, isCurrent))) return true
+    if (mayLook && mayHaveArrived(failure) && (await lookFor(key, isCurrent))) return true
     if (!isCurrent() || activity.revoke(failure)) return false
     activity.say('人物生成状态暂未确认，请稍后重试')
     form.report(key, 'unknown')

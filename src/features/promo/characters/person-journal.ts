@@ -5,7 +5,7 @@ import {
   isSent,
   operationKeyOf,
   readStoredOperation,
-  roleOf,
+  operationRoleOf,
   type PendingOf,
   type PendingPersonOperation,
 } from './person-operations'
@@ -60,13 +60,15 @@ export function createPersonJournal(storage: () => Storage | null, roleOnScreen:
     archivePending(): void {
       const operation = pending.value
       if (!operation) return
-      if (operation.kind === 'prepare' && roleOf(operation) === roleOnScreen()) archiveAsOver(operation)
+      if (operation.kind === 'prepare' && operationRoleOf(operation) === roleOnScreen()) archiveAsOver(operation)
       else archive(operation)
       write(null)
     },
     /** What was ordered for the character on the screen, and never begun. */
     takeUp(): boolean {
-      const order = pending.value ? undefined : archives.value.filter((one) => roleOf(one) === roleOnScreen()).at(-1)
+      const order = pending.value
+        ? undefined
+        : archives.value.filter((one) => operationRoleOf(one) === roleOnScreen()).at(-1)
       if (order?.kind !== 'prepare' || !order.next) return false
       write(order)
       archiveAsOver(order)
@@ -85,7 +87,7 @@ export function createPersonJournal(storage: () => Storage | null, roleOnScreen:
     /** Nothing else was begun for its role since. */
     isNewest(order: PendingOf<'generate'>): boolean {
       const begun = [...archives.value.filter(isArchived), pending.value]
-      return begun.filter((one) => one && roleOf(one) === order.role).at(-1) === order
+      return begun.filter((one) => one && operationRoleOf(one) === order.role).at(-1) === order
     },
     findConfirmation(operationKey: string): PendingOf<'confirm'> | undefined {
       const known = [pending.value, ...archives.value]

@@ -2,7 +2,7 @@ import type { PromoMediaRef, PromoVersionRef } from '../workbench/records/fields
 import type { PromoSourceResult } from '../workbench/commands/intent'
 import type { PromoPictureSize } from '../workbench/controller/pictures'
 import type { PromoWorkspace } from '../workbench/records/workspace'
-import type { GenerationOutcome } from './generated-persons'
+import type { PersonGenerationOutcome } from './generated-persons'
 import type { PersonWorkbenchClient } from './person-client'
 import type { PeriodChoice } from './person-operations'
 import type {
@@ -119,7 +119,7 @@ export interface RecoveryRound {
   isRetry?: boolean
 }
 
-export type FormGenerationOutcome = GenerationOutcome | 'image-unavailable' | 'selection-unavailable'
+export type FormGenerationOutcome = PersonGenerationOutcome | 'image-unavailable' | 'selection-unavailable'
 
 /** What the page of the wizard gives to its persons. */
 export interface PersonLibraryContext {

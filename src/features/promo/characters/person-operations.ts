@@ -112,7 +112,7 @@ export function readStoredOperation(stored: unknown): PendingPersonOperation | n
 }
 
 export const operationKeyOf = ({ body }: PendingPersonOperation): string => body.operation_key
-export const roleOf = (operation: PendingPersonOperation): string =>
+export const operationRoleOf = (operation: PendingPersonOperation): string =>
   operation.kind === 'prepare' ? operation.body.role_id : operation.role
 /** The key under which somebody is drawn, or will be. */
 export const drawnKeyOf = (operation: PendingPersonOperation): string =>

@@ -20,7 +20,7 @@ import { createPersonImages } from './person-images'
 import { createPersonJournal } from './person-journal'
 import type { PersonLibraryContext } from './person-library-types'
 import { createPersonOpenings } from './person-openings'
-import { isSent, operationKeyOf, roleOf } from './person-operations'
+import { isSent, operationKeyOf, operationRoleOf } from './person-operations'
 import { createPersonPreview } from './person-preview'
 import { createPersonReads } from './person-reads'
 import type { PersonEntrySummary, PersonUse } from './person-records'
@@ -207,7 +207,7 @@ export function createPersonParts(context: PersonLibraryContext) {
   /** The server isn't at work on it, and it can only go on where its character is on the screen. */
   function isLeftElsewhere(): boolean {
     const pending = journal.pending.value
-    if (!pending || activity.busy.value || roleOf(pending) === context.role()?.entityRef) return false
+    if (!pending || activity.busy.value || operationRoleOf(pending) === context.role()?.entityRef) return false
     return !isSent(pending) || uses.find(operationKeyOf(pending))?.state !== 'pending'
   }
   /** Something isn't over yet. */

@@ -2,7 +2,7 @@ import { STILL_BUSY, type PersonActivity } from './person-activity'
 import type { PersonCurrency } from './person-currency'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonSheetAction, RecoveryRound } from './person-library-types'
-import { isPreparatory, operationKeyOf, roleOf, type PendingPersonOperation } from './person-operations'
+import { isPreparatory, operationKeyOf, operationRoleOf, type PendingPersonOperation } from './person-operations'
 import type { PersonPreviews } from './person-preview'
 import type { PersonUse } from './person-records'
 import type { PersonUses } from './person-uses'
@@ -80,7 +80,7 @@ export function createRecoveryRounds(options: RoundOptions) {
 
   async function runForced(isRetry: boolean): Promise<boolean> {
     const pending = journal.pending.value
-    if (pending && roleOf(pending) !== context.role()?.entityRef) {
+    if (pending && operationRoleOf(pending) !== context.role()?.entityRef) {
       activity.say(STILL_BUSY)
       return false
     }

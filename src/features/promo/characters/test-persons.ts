@@ -23,7 +23,7 @@ export const person = (personId: string, more: object = {}): PersonRecord =>
     ...more,
   })
 
-export const candidate = (name: string, image: object = {}) => ({
+export const personCandidate = (name: string, image: object = {}) => ({
   candidate_set_ref: 'set',
   candidate_key: name,
   outputs: { image: { ...medium('main'), media_version_ref: `media-${name}`, ...image } },
@@ -36,7 +36,7 @@ export const job = (more: object = {}) => ({
   description: '短发',
   state: 'completed',
   run: null,
-  candidates: [candidate('first')],
+  candidates: [personCandidate('first')],
   ...more,
 })
 

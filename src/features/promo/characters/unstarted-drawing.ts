@@ -3,7 +3,7 @@ import type { PersonWorkbenchClient } from './person-client'
 import type { IsCurrent, PersonCurrency } from './person-currency'
 import { unlessMissing } from './person-failures'
 import type { PersonJournal } from './person-journal'
-import { roleOf } from './person-operations'
+import { operationRoleOf } from './person-operations'
 import { preparationRefOf } from './person-reads'
 import type { PersonUse } from './person-records'
 import type { PersonUses } from './person-uses'
@@ -57,7 +57,7 @@ export function createUnstartedDrawing(options: RestartOptions) {
     const pending = journal.pending.value
     const isOccupied = activity.busy.value || activity.resuming.value || activity.restarting.value
     if (!client || isOccupied || pending?.kind !== 'prepare' || !pending.next) return false
-    if (roleOf(pending) !== context.role()?.entityRef) return false
+    if (operationRoleOf(pending) !== context.role()?.entityRef) return false
     const isActive = currency.capture('active')
     const isShown = currency.capture('active', 'preview', 'role')
     const isCurrent = (): boolean => isShown() && journal.pending.value === pending && isWanted()

@@ -1,15 +1,15 @@
 import * as v from 'valibot'
+import { sha256Digest } from '@/lib/decode'
 import {
   areUnique,
   count,
-  filled,
+  filledUpTo,
   id,
   listOf,
   mediaRef,
   optional,
   orNull,
   requirementKind,
-  sha256,
   text,
 } from '../workbench/records/fields'
 import { invalidPromoData } from './promo-service-error'
@@ -29,16 +29,16 @@ const mediaSchema = v.object({ ...mediaRef.entries, role: id })
 export type PromoItemMedia = v.InferOutput<typeof mediaSchema>
 
 const eventFields = { operation_key: id, package_ref: id }
-const ofItem = { item_ref: id, subject_digest: sha256 }
+const ofItem = { item_ref: id, subject_digest: sha256Digest }
 const noComment = v.optional(v.literal(''), '')
 const eventSchema = v.variant('action', [
   v.object({ ...eventFields, ...ofItem, action: v.literal('accepted'), comment: noComment }),
-  v.object({ ...eventFields, ...ofItem, action: v.literal('feedback'), comment: filled() }),
+  v.object({ ...eventFields, ...ofItem, action: v.literal('feedback'), comment: filledUpTo() }),
   v.object({
     ...eventFields,
     action: v.literal('abandoned'),
     item_ref: orNull(id),
-    subject_digest: orNull(sha256),
+    subject_digest: orNull(sha256Digest),
     comment: noComment,
   }),
 ])
@@ -55,7 +55,7 @@ export type PromoDraft = v.InferOutput<typeof draftSchema>
 const itemSchema = v.object({
   item_ref: id,
   package_ref: id,
-  subject_digest: sha256,
+  subject_digest: sha256Digest,
   state: v.picklist(['waiting', 'accepted', 'feedback']),
   subject: v.object({
     kind: requirementKind,

@@ -1,3 +1,4 @@
+import { isOneOf } from '@/lib/text-values'
 import type { PromoGenerationProgress } from '../workbench/records/generation-progress'
 import type { PromoStage } from './production'
 
@@ -9,9 +10,6 @@ export interface GenerationFacts {
   started?: boolean
   checking?: boolean
 }
-
-const isOneOf = (stage: PromoStage | undefined, ...stages: PromoStage[]): boolean =>
-  stage !== undefined && stages.includes(stage)
 
 const isGenerationSettled = (stage: PromoStage | undefined): boolean =>
   isOneOf(stage, 'assets_ready', 'delivered', 'ending', 'stopped', 'failed')

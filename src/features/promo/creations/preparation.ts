@@ -1,9 +1,7 @@
+import { isOneOf } from '@/lib/text-values'
 import type { PromoCreationRecord, PromoItem } from './creation-record'
 
 export type PromoPreparationStatus = 'stopped' | 'ready' | 'unavailable' | 'blocked' | 'preparing' | 'unknown'
-
-const isOneOf = (state: string | undefined, ...states: string[]): boolean =>
-  state !== undefined && states.includes(state)
 
 export function promoPreparationStatus(creation: PromoCreationRecord): PromoPreparationStatus {
   const { state, revocation_pending: isEnding, items, assembly, requirements } = creation

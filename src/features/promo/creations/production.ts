@@ -1,5 +1,6 @@
 import { withQuery } from '@/lib/query'
 import type { PromoVideoListItem } from '@/features/create/works/work-lists'
+import { isOneOf } from '@/lib/text-values'
 import { WORKBENCH_ID_PATTERN } from '../workbench/records/fields'
 import type { PromoGenerationProgress } from '../workbench/records/generation-progress'
 
@@ -49,8 +50,6 @@ export interface PromoProductionRow {
   sequence?: number
   createdAt: string | null
 }
-
-const isOneOf = (stage: PromoStage, ...stages: PromoStage[]): boolean => stages.includes(stage)
 
 export const isPromoStageFinal = (stage: PromoStage): boolean =>
   isOneOf(stage, 'delivered', 'ending', 'stopped', 'failed')

@@ -4,7 +4,7 @@ import type { PromoUploadPhase, PromoUploadSnapshot } from './upload-record'
 import { createUploadRuns } from './upload-run'
 import {
   createUploadTasks,
-  isActive,
+  isUploadActive,
   isBeingCancelled,
   type PromoUploadDependencies,
   type PromoUploadInput,
@@ -37,7 +37,7 @@ export function createPromoUploadManager(dependencies: PromoUploadDependencies) 
   async function pauseTask(task: PromoUploadTask): Promise<PromoUploadSnapshot> {
     if (isBeingCancelled(task)) return copyOf(task)
     task.pauseRequested = true
-    if (isActive(task) && tasks.runs.has(task.taskId)) {
+    if (isUploadActive(task) && tasks.runs.has(task.taskId)) {
       // The run notices by itself, at once when what is under way breaks off.
       if (task.snapshot.phase !== 'ready_to_upload') {
         await native.cancelNativeMediaTask(task.taskId).catch(() => undefined)
@@ -71,7 +71,7 @@ export function createPromoUploadManager(dependencies: PromoUploadDependencies) 
       const paused: PromoUploadSnapshot[] = []
       for (const task of [...tasks.tasks.values()].filter(tasks.isOwned)) {
         const run = tasks.runs.get(task.taskId)
-        if (isActive(task)) {
+        if (isUploadActive(task)) {
           await pauseTask(task)
           await run?.catch(() => undefined)
           paused.push(copyOf(task))

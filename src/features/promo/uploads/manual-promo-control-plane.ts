@@ -12,7 +12,7 @@ import {
   type UploadPartGrant,
 } from './upload-session'
 
-export interface UploadDeclaration {
+export interface ManualUploadDeclaration {
   filename: string
   sizeBytes: number
   mimeType: string
@@ -75,7 +75,7 @@ export function createManualPromoControlPlane() {
       return { assetId, renderRevision: typeof renderRevision === 'number' ? renderRevision : 0 }
     },
 
-    createUploadSession: (assetId: string, declaration: UploadDeclaration): Promise<ManualPromoUploadSession> =>
+    createUploadSession: (assetId: string, declaration: ManualUploadDeclaration): Promise<ManualPromoUploadSession> =>
       askSession('创建宣发成片上传会话失败', promoPath(assetId, 'final-cut-upload-sessions'), declaration),
 
     getSession: (id: string): Promise<ManualPromoUploadSession> => askSession('读取上传会话失败', sessionPath(id)),

@@ -6,7 +6,7 @@ import {
   type PromoUploadSnapshot,
 } from './upload-record'
 import type { UploadRuns } from './upload-run'
-import { isActive, type PromoUploadDependencies, type PromoUploadTask, type UploadTasks } from './upload-tasks'
+import { isUploadActive, type PromoUploadDependencies, type PromoUploadTask, type UploadTasks } from './upload-tasks'
 
 const ENDED: readonly PromoUploadPhase[] = ['idle', 'completed', 'failed', 'cancelled']
 const isLive = ({ snapshot }: PromoUploadTask): boolean => !ENDED.includes(snapshot.phase)
@@ -71,7 +71,7 @@ export function createRestoring(
     for (const task of tasks.tasks.values()) {
       if (!tasks.isOwned(task) || !isLive(task)) continue
       // It stood still while somebody else was signed in.
-      if (isActive(task) && !tasks.runs.has(task.taskId)) tasks.setPhase(task, 'paused')
+      if (isUploadActive(task) && !tasks.runs.has(task.taskId)) tasks.setPhase(task, 'paused')
       restored.add(task)
     }
     return [...restored].map(({ snapshot }) => snapshot)

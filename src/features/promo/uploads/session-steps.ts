@@ -2,7 +2,7 @@ import type { ManualPromoControlPlane } from './manual-promo-control-plane'
 import { isRetryableControlPlaneError, PromoUploadFenceError } from './upload-errors'
 import { PROMO_UPLOAD_PART_SIZE_BYTES, planUploadParts, type ConfirmedUploadPart } from './upload-record'
 import { classifyUploadSessionState, sessionFailure, type ManualPromoUploadSession } from './upload-session'
-import { fileNameOf, type PromoUploadDependencies, type PromoUploadTask, type UploadRun } from './upload-tasks'
+import { uploadFileNameOf, type PromoUploadDependencies, type PromoUploadTask, type UploadRun } from './upload-tasks'
 
 type Session = ManualPromoUploadSession
 
@@ -21,7 +21,7 @@ export function checkSession(task: PromoUploadTask, { ownerUserId, declaration }
   if (!prepared) throw new Error('promo_upload_local_media_missing')
   const isSame =
     (!input.contentSource || input.contentSource === declaration.contentSource) &&
-    declaration.filename === fileNameOf(task) &&
+    declaration.filename === uploadFileNameOf(task) &&
     declaration.sizeBytes === prepared.sizeBytes &&
     declaration.mimeType === prepared.mimeType &&
     declaration.sha256 === prepared.sha256 &&

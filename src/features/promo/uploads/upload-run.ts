@@ -18,7 +18,7 @@ import {
   type ManualPromoUploadSession,
 } from './upload-session'
 import {
-  fileNameOf,
+  uploadFileNameOf,
   isBeingCancelled,
   stopWhenPaused,
   type PromoUploadDependencies,
@@ -82,7 +82,7 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
       check()
     }
     const session = await controlPlane.createUploadSession(task.assetId, {
-      filename: fileNameOf(task),
+      filename: uploadFileNameOf(task),
       sizeBytes: prepared.sizeBytes,
       mimeType: prepared.mimeType,
       sha256: prepared.sha256,

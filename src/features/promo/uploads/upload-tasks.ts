@@ -70,7 +70,7 @@ export interface UploadRun {
 }
 
 const ACTIVE: readonly PromoUploadPhase[] = ['staging', 'hashing', 'ready_to_upload', 'uploading']
-export const isActive = ({ snapshot }: PromoUploadTask): boolean => ACTIVE.includes(snapshot.phase)
+export const isUploadActive = ({ snapshot }: PromoUploadTask): boolean => ACTIVE.includes(snapshot.phase)
 
 const CANCELLED: readonly PromoUploadPhase[] = ['cancel_pending', 'cancelled']
 export const isBeingCancelled = ({ snapshot, cancelRequested }: PromoUploadTask): boolean =>
@@ -88,7 +88,7 @@ const cleanFileName = (name: string): string =>
     .replace(/[\\/:]/g, '_')
     .replace(/^\.{0,2}$/, '_')
 
-export const fileNameOf = ({ prepared, record, input }: PromoUploadTask): string =>
+export const uploadFileNameOf = ({ prepared, record, input }: PromoUploadTask): string =>
   cleanFileName(prepared?.originalFilename ?? record?.originalFilename ?? input.originalFilename)
 
 export type UploadTasks = ReturnType<typeof createUploadTasks>
@@ -227,7 +227,7 @@ export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploa
       assetId,
       novelVersionId: input.novelVersionId,
       stagedFileId,
-      originalFilename: fileNameOf(task),
+      originalFilename: uploadFileNameOf(task),
       ...(input.contentSource && { contentSource: input.contentSource }),
       sizeBytes,
       mimeType,

@@ -1,5 +1,6 @@
 import { encodeUtf8 } from '@/lib/encoding'
 import { sha256Hex } from '@/lib/sha256'
+import { isOneOf } from '@/lib/text-values'
 import type { PromoMediaRef } from './records/fields'
 import type { PromoOperation } from './records/operation'
 
@@ -42,9 +43,6 @@ const RESUMABLE_ISSUE_CODES: ReadonlySet<string> = new Set([
 const UNSETTLED_CODES: ReadonlySet<string> = new Set(['database_lock_timeout', ...PROMO_RUN_UNKNOWN_CODES])
 
 const issueOf = ({ run }: RunningOperation): string => run?.issue_code ?? ''
-const isOneOf = (state: string | undefined, ...states: string[]): boolean =>
-  state !== undefined && states.includes(state)
-
 export const isPromoOperationUnstarted = ({ state, run }: RunningOperation): boolean => state === 'preparing' && !run
 
 export function isPromoRunResumable(operation: RunningOperation): boolean {

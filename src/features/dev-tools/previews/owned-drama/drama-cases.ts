@@ -1,6 +1,7 @@
 import type { ReleaseSummary, WorkPublication } from '@/features/create/works/drama-publication'
 import { mapPublicationStatus } from '@/features/create/works/work-item'
 import type { DramaWorkDetail } from '@/features/create/works/work-lists'
+import { isOneOf } from '@/lib/text-values'
 
 /** Everything that can become of a published drama. */
 export const DRAMA_CASES = [
@@ -21,7 +22,6 @@ export type DramaCase = (typeof DRAMA_CASES)[number]['key']
 const PUBLISHED_AT = '2026-11-05T00:00:00Z'
 const INTRO = '这是仅用于查验本人视频详情的样例介绍，不会提交真实审核。'
 
-const isOneOf = (chosen: DramaCase, ...cases: DramaCase[]): boolean => cases.includes(chosen)
 const isUnpublished = (chosen: DramaCase): chosen is 'draft' | 'reviewing' | 'approved' =>
   chosen === 'draft' || chosen === 'reviewing' || chosen === 'approved'
 const isDelisted = (chosen: DramaCase): boolean => isOneOf(chosen, 'delisted', 'restore', 'platform')

@@ -6,9 +6,9 @@ import { isValidPromoSource, type PromoCreationRecord, type PromoItem, type Prom
 import { invalidPromoData, PromoServiceError, toPromoServiceError } from '../promo-service-error'
 import { createDraftSteps } from './drafts'
 import { createEntering } from './enter'
-import { createPreparationCore } from './preparation-core'
+import { createPreparationClientCore } from './client-core'
 import { createPreparing } from './preparing'
-import type { PromoPreparationSource } from './recovery-record'
+import type { PromoPreparationSource } from './preparation-record'
 
 export type PromoPreparationClient = ReturnType<typeof createPromoPreparationClient>
 
@@ -36,7 +36,7 @@ export function createPromoPreparationClient(
   const ids = [ownerId, productionId, createKey].filter((one) => one !== undefined)
   if (!isValidPromoSource(source) || !ids.every(isId) || (productionId && createKey)) throw invalidPromoData()
 
-  const core = createPreparationCore(
+  const core = createPreparationClientCore(
     { source, ...(productionId && { productionId }), ...(createKey && { createKey }) },
     ownerId,
   )

@@ -3,14 +3,14 @@ import { createUuid } from '@/platform/random'
 import { decodePromoPendingEvent, type PromoCreationRecord, type PromoEvent, type PromoItem } from '../creation-record'
 import { canAcceptPromoItem, canSendPromoFeedback } from '../preparation'
 import { invalidPromoData, PromoServiceError, toPromoServiceError } from '../promo-service-error'
-import { isSameDraft, type PreparationCore } from './preparation-core'
-import type { PromoLocalDraft } from './recovery-record'
+import { isSameDraft, type PreparationClientCore } from './client-core'
+import type { PromoLocalDraft } from './preparation-record'
 
 /** Refused for good. The text still stands in its field. */
 const REFUSED = [400, 404, 413, 422]
 
 /** What a creator says about the items of a production, saved first and then submitted. */
-export function createDraftSteps(core: PreparationCore) {
+export function createDraftSteps(core: PreparationClientCore) {
   const { request, accept, read, remember, record, requireLatest, path } = core
 
   const isPending = (): boolean => {

@@ -2,12 +2,12 @@ import { isObjectRecord } from '@/lib/object-record'
 import { createUuid } from '@/platform/random'
 import { decodePromoCreation, type PromoCreationRecord } from '../creation-record'
 import { invalidPromoData, PromoServiceError } from '../promo-service-error'
-import { PROMO_CREATIONS_PATH, type PreparationCore } from './preparation-core'
+import { PROMO_CREATIONS_PATH, type PreparationClientCore } from './client-core'
 
 const hasEnded = ({ state }: PromoCreationRecord): boolean => state === 'abandoned' || state === 'revoking'
 
 /** Finds a production, or creates it, once: the key of a creation is written down before it is sent. */
-export function createEntering(core: PreparationCore) {
+export function createEntering(core: PreparationClientCore) {
   const { source, wanted, ownerId, request, read, remember, accept, adopt, record } = core
 
   const create = (operationKey: string, origin: string, expectedInitialPoints?: number | null): Promise<unknown> =>

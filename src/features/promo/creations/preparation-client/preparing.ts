@@ -1,10 +1,10 @@
 import type { PromoCreationRecord } from '../creation-record'
 import { PromoServiceError, toPromoServiceError } from '../promo-service-error'
 import type { createDraftSteps } from './drafts'
-import { isRefused, type PreparationCore } from './preparation-core'
+import { hadNoEffect, type PreparationClientCore } from './client-core'
 
 /** Starts the preparation of the assets, tries it again, and goes on after the points have run out. */
-export function createPreparing(core: PreparationCore, { requireSettled }: ReturnType<typeof createDraftSteps>) {
+export function createPreparing(core: PreparationClientCore, { requireSettled }: ReturnType<typeof createDraftSteps>) {
   const { request, accept, reconcile, read, remember, record, requireLatest, path, repeatable, noteSent } = core
 
   async function sendStep(step: string, body: object | undefined, giveUp: () => void): Promise<PromoCreationRecord> {
@@ -12,7 +12,7 @@ export function createPreparing(core: PreparationCore, { requireSettled }: Retur
       return accept(await request(`${path()}/${step}`, { method: 'POST', ...(body && { body }) }))
     } catch (error) {
       const failure = toPromoServiceError(error)
-      if (isRefused(failure)) giveUp()
+      if (hadNoEffect(failure)) giveUp()
       throw failure
     }
   }

@@ -2,7 +2,7 @@ import { isObjectRecord } from '@/lib/object-record'
 import { storage } from '@/platform/storage'
 import { WORKBENCH_ID_PATTERN } from '../../workbench/records/fields'
 import { invalidPromoData, PromoServiceError } from '../promo-service-error'
-import type { PromoPreparationRecord, WantedRecord } from './recovery-record'
+import type { PromoPreparationRecord, WantedRecord } from './preparation-record'
 
 type Stored = Record<string, unknown>
 

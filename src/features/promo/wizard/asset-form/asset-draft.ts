@@ -48,13 +48,13 @@ export function checkPromoYearOrEra(year: string, era: string): string {
   return isFitting ? '' : '请填写 1～9999 的年份，或选择一个年代'
 }
 
-export const DESCRIPTION_LIMIT = 2000
+export const PROMO_DESCRIPTION_LIMIT = 2000
 
 /** The first thing that keeps a draft from being sent. */
 export function assetDraftProblem(draft: PromoAssetDraft, kind: PromoAssetKind): string {
   const { origin, authorized, references, description, year, era } = draft
   if (origin === 'photo' && !references.face) return '请先选择一张清晰照片'
   if (origin === 'photo' && kind === 'character' && !authorized) return '请先确认肖像授权'
-  if (description.length > DESCRIPTION_LIMIT) return `补充描述最多 ${DESCRIPTION_LIMIT} 字`
+  if (description.length > PROMO_DESCRIPTION_LIMIT) return `补充描述最多 ${PROMO_DESCRIPTION_LIMIT} 字`
   return kind === 'scene' ? '' : checkPromoYearOrEra(year, era)
 }

@@ -1,4 +1,4 @@
-import { currentItem, isHandingOver, isLocked, type StageFacts } from './stage-facts'
+import { currentItem, isHandingOver, isStageLocked, type AssetStageFacts } from './stage-facts'
 import { nextPlace } from './steps'
 
 export interface StageAction {
@@ -8,7 +8,7 @@ export interface StageAction {
   isWaiting: boolean
 }
 
-function intentOf(facts: StageFacts): StageAction['intent'] {
+function intentOf(facts: AssetStageFacts): StageAction['intent'] {
   const { tab, usePending, recoverLabel, previewOpen, pending, personPending, paused, status } = facts
   const isOfPersons = tab === 0 && !usePending && recoverLabel === undefined
   if (isHandingOver(facts) || isOfPersons || previewOpen) return 'next'
@@ -17,7 +17,7 @@ function intentOf(facts: StageFacts): StageAction['intent'] {
   return facts.personGenerationRecovery || isHalted ? 'recover' : 'next'
 }
 
-function labelOf(facts: StageFacts, intent: StageAction['intent']): string {
+function labelOf(facts: AssetStageFacts, intent: StageAction['intent']): string {
   if (isHandingOver(facts)) return facts.handoffPhase === 'checking' ? '核对中…' : '确认中…'
   if (intent === 'retry') return '重新加载'
   if (intent === 'recover') return facts.recoverLabel ?? '重试确认'
@@ -26,14 +26,14 @@ function labelOf(facts: StageFacts, intent: StageAction['intent']): string {
 }
 
 /** The button that leads on, or that gets going again what has come to a halt. */
-export function primaryAction(facts: StageFacts): StageAction {
+export function primaryAction(facts: AssetStageFacts): StageAction {
   const intent = intentOf(facts)
-  const isDisabled = isLocked(facts) || (intent === 'next' && facts.nextDisabled === true)
+  const isDisabled = isStageLocked(facts) || (intent === 'next' && facts.nextDisabled === true)
   return { intent, label: labelOf(facts, intent), isDisabled, isWaiting: isHandingOver(facts) }
 }
 
 /** Looks after characters whose state isn't clear. Null when there is nothing to look after. */
-export function refreshAction(facts: StageFacts): { intent: 'recover' | 'refresh'; label: string } | null {
+export function refreshAction(facts: AssetStageFacts): { intent: 'recover' | 'refresh'; label: string } | null {
   const { tab, previewOpen, usePending, recoverLabel, status, operationPending, personPending } = facts
   const isCovered = facts.loading || facts.loadError !== ''
   if (isCovered || isHandingOver(facts) || tab !== 0 || previewOpen || usePending || recoverLabel) return null
@@ -52,7 +52,7 @@ export function swipeDirection(dx: number, dy: number): -1 | 0 | 1 {
 }
 
 /** What there is to say where no picture is shown yet. */
-export function objectHint(facts: StageFacts, tabLabel: string): string {
+export function objectHint(facts: AssetStageFacts, tabLabel: string): string {
   const { defaultStatus, choice, activeGeneration, listState } = facts
   const item = currentItem(facts)
   if (item && facts.coverage[item.id] === 'registered_bindable') {

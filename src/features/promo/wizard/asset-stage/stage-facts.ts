@@ -6,7 +6,7 @@ import type { PromoObjectImageNames } from './image-names'
 import type { StageChoices } from './shown-choices'
 
 /** All that the screen of the assets is given. */
-export interface StageFacts {
+export interface AssetStageFacts {
   title: string
   tab: number
   itemRef: string | null
@@ -63,22 +63,22 @@ export interface StageFacts {
   feedbackKey?: number
 }
 
-export const isHandingOver = ({ handoffPhase = 'idle' }: StageFacts): boolean => handoffPhase !== 'idle'
-export const isLocked = (facts: StageFacts): boolean => facts.busy === true || isHandingOver(facts)
-export const isCovered = ({ loading, loadError }: StageFacts): boolean => loading === true || loadError !== ''
+export const isHandingOver = ({ handoffPhase = 'idle' }: AssetStageFacts): boolean => handoffPhase !== 'idle'
+export const isStageLocked = (facts: AssetStageFacts): boolean => facts.busy === true || isHandingOver(facts)
+export const isStageCovered = ({ loading, loadError }: AssetStageFacts): boolean => loading === true || loadError !== ''
 
-export const currentItem = ({ requirements, itemRef }: StageFacts): PromoStageRequirement | null =>
+export const currentItem = ({ requirements, itemRef }: AssetStageFacts): PromoStageRequirement | null =>
   requirements.find((item) => item.itemRef === itemRef) ?? null
 
 export const isItemConfirmed = (
-  { coverage, confirmedRoles }: StageFacts,
+  { coverage, confirmedRoles }: AssetStageFacts,
   { id, kind, entityRef }: PromoStageRequirement,
 ): boolean => coverage[id] === 'registered_bindable' && (kind !== 'character' || confirmedRoles.includes(entityRef))
 
-export const isGenerating = ({ backgroundGenerating, activeGeneration }: StageFacts): boolean =>
+export const isStageGenerating = ({ backgroundGenerating, activeGeneration }: AssetStageFacts): boolean =>
   backgroundGenerating === true || ['preparing', 'queued', 'running', 'waiting'].includes(activeGeneration?.state ?? '')
 
-export const activeChoice = ({ cardConfirmation, confirmingChoice, choice }: StageFacts): PromoAssetTile | null =>
+export const activeChoice = ({ cardConfirmation, confirmingChoice, choice }: AssetStageFacts): PromoAssetTile | null =>
   cardConfirmation ? confirmingChoice : choice
-export const shownChoice = (facts: StageFacts): PromoAssetTile | null =>
+export const shownChoice = (facts: AssetStageFacts): PromoAssetTile | null =>
   activeChoice(facts) ?? (facts.cardConfirmation ? null : facts.defaultChoice)

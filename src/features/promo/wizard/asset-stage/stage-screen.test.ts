@@ -3,8 +3,8 @@ import { medium, version } from '../../workbench/records/test-records'
 import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
 import { primaryAction, refreshAction, swipeDirection, type StageAction } from './stage-actions'
-import type { StageFacts } from './stage-facts'
-import { progressSteps } from './stage-progress'
+import type { AssetStageFacts } from './stage-facts'
+import { assetProgressSteps } from './stage-progress'
 import { stageTiles } from './stage-tiles'
 
 const item = (id: string, kind: PromoStageRequirement['kind'] = 'prop'): PromoStageRequirement => ({
@@ -22,7 +22,7 @@ const item = (id: string, kind: PromoStageRequirement['kind'] = 'prop'): PromoSt
 })
 const umbrella = item('umbrella')
 
-const stage = (more: Partial<StageFacts> = {}): StageFacts => ({
+const stage = (more: Partial<AssetStageFacts> = {}): AssetStageFacts => ({
   title: '雨停之前',
   tab: 1,
   itemRef: 'umbrella',
@@ -50,7 +50,7 @@ const stage = (more: Partial<StageFacts> = {}): StageFacts => ({
 })
 
 const LAST = { tab: 2, itemRef: 'station' }
-const ACTIONS: [string, Partial<StageAction>, Partial<StageFacts>][] = [
+const ACTIONS: [string, Partial<StageAction>, Partial<AssetStageFacts>][] = [
   ['leads on', { intent: 'next', label: '下一步', isDisabled: false }, {}],
   ['waits for a choice', { label: '下一步', isDisabled: true }, { nextDisabled: true }],
   ['sends everything from the last asset', { label: '确认全部资产' }, LAST],
@@ -85,18 +85,20 @@ it.each([
 })
 
 it('tells how far each kind of asset is', () => {
-  const steps = progressSteps(stage({ coverage: { umbrella: 'registered_bindable', station: 'registered_bindable' } }))
+  const steps = assetProgressSteps(
+    stage({ coverage: { umbrella: 'registered_bindable', station: 'registered_bindable' } }),
+  )
   expect(steps.map(({ label, text, state }) => [label, text, state])).toEqual([
     ['道具资产', '1/2 已确认', 'current'],
     ['场景资产', '1/1 已确认', 'complete'],
   ])
-  expect(progressSteps(stage({ known: false, requirements: [] })).map(({ text }) => text)).toEqual(
+  expect(assetProgressSteps(stage({ known: false, requirements: [] })).map(({ text }) => text)).toEqual(
     Array.from({ length: 3 }, () => '等待整理'),
   )
 })
 
 it('marks the kinds of assets that were passed, also for somebody who is back at one of them', () => {
-  const steps = progressSteps(stage({ tab: 1, furthestTab: 2 }))
+  const steps = assetProgressSteps(stage({ tab: 1, furthestTab: 2 }))
   expect(steps.map(({ state, isShown, isPassed }) => [state, isShown, isPassed])).toEqual([
     ['open', true, true],
     ['current', false, false],

@@ -9,7 +9,7 @@ import {
 import { GENERIC_NAME } from '../../workbench/tiles/build-tiles'
 import { isSameVersion } from '../../workbench/records/fields'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
-import { activeChoice, isItemConfirmed, type StageFacts } from './stage-facts'
+import { activeChoice, isItemConfirmed, type AssetStageFacts } from './stage-facts'
 
 export interface StageTile {
   tile: PromoAssetTile
@@ -27,7 +27,7 @@ function resultOf(choice: PromoAssetTile, tiles: readonly PromoAssetTile[]): Pro
   return alike.length === 1 ? (alike[0] ?? null) : null
 }
 
-function choiceKey({ tiles, ...facts }: StageFacts): string | undefined {
+function choiceKey({ tiles, ...facts }: AssetStageFacts): string | undefined {
   const choice = activeChoice({ tiles, ...facts })
   if (!choice) return undefined
   const isSame = (tile: PromoAssetTile): boolean =>
@@ -38,7 +38,7 @@ function choiceKey({ tiles, ...facts }: StageFacts): string | undefined {
 function nameOf(
   tile: PromoAssetTile,
   { kind }: PromoStageRequirement,
-  { objectImageNames: names }: StageFacts,
+  { objectImageNames: names }: AssetStageFacts,
 ): string {
   const [medium] = tile.media
   const library = tile.library?.display_name.trim() ?? ''
@@ -62,7 +62,7 @@ function labelOf(tile: PromoAssetTile, isChosen: boolean, isConfirming: boolean)
 }
 
 /** The candidates of a prop or a scene, as they are offered. What was chosen stands there once. */
-export function stageTiles(facts: StageFacts, item: PromoStageRequirement): StageTile[] {
+export function stageTiles(facts: AssetStageFacts, item: PromoStageRequirement): StageTile[] {
   const { tiles, cardConfirmation } = facts
   const choice = activeChoice(facts)
   const chosenKey = choiceKey(facts)
@@ -81,5 +81,5 @@ export function stageTiles(facts: StageFacts, item: PromoStageRequirement): Stag
 }
 
 /** A tap on the choice shows it as it was chosen. */
-export const tappedTile = (facts: StageFacts, tile: PromoAssetTile): PromoAssetTile =>
+export const tappedTile = (facts: AssetStageFacts, tile: PromoAssetTile): PromoAssetTile =>
   (tile.key === choiceKey(facts) && activeChoice(facts)) || tile

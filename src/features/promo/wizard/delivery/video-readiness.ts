@@ -11,7 +11,7 @@ import type { PromoCreationRecord } from '../../creations/creation-record'
 
 export type PromoDelivery = NonNullable<PromoCreationRecord['final_delivery']>
 
-export interface DeliveryFacts {
+export interface FinishedVideo {
   /** The page is shown. */
   active: boolean
   ownerId: string
@@ -28,7 +28,7 @@ function retryTicketOf(video: PromoVideoMeta, mediaId: string): PromoVodRetryTic
 }
 
 /** Follows a finished video until it can be played. */
-export function useVideoReadiness(facts: DeliveryFacts) {
+export function useVideoReadiness(facts: FinishedVideo) {
   const readiness = shallowRef<'preparing' | 'ready' | 'unavailable'>('preparing')
   const ticket = shallowRef<PromoVodRetryTicket>()
   const isRetrying = shallowRef(false)

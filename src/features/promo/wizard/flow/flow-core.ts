@@ -1,7 +1,7 @@
 import { shallowReactive, shallowRef } from 'vue'
 import type { PromoCreationRecord } from '../../creations/creation-record'
 import type { PromoPreparationClient } from '../../creations/preparation-client/create-preparation-client'
-import type { PromoPreparationSource } from '../../creations/preparation-client/recovery-record'
+import type { PromoPreparationSource } from '../../creations/preparation-client/preparation-record'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import type { DubLanguage } from '../../workbench/dub-languages'
 import type { PromoResumeEntry, PromoWorkspace } from '../../workbench/records/workspace'

@@ -1,6 +1,6 @@
 import { detailPromoCreationRoute } from '@/features/consume/detail/work-routes'
 import { encodeQuery } from '@/lib/query'
-import type { PromoPreparationSource } from '../../creations/preparation-client/recovery-record'
+import type { PromoPreparationSource } from '../../creations/preparation-client/preparation-record'
 
 /** What the page was opened for. */
 export interface PromoOpening {

@@ -4,7 +4,7 @@ import { assertConsumerScope, captureConsumerScope } from '@/api/service-runtime
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { withQuery } from '@/lib/query'
 import { isValidPromoSource } from '../../creations/creation-record'
-import type { PromoPreparationSource } from '../../creations/preparation-client/recovery-record'
+import type { PromoPreparationSource } from '../../creations/preparation-client/preparation-record'
 
 const POLICY = 'per-stage-v1'
 const policySchema = v.object({

@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 import { promoObjectImageNames } from '../asset-stage/image-names'
-import type { StageFacts } from '../asset-stage/stage-facts'
+import type { AssetStageFacts } from '../asset-stage/stage-facts'
 import { previousPlace } from '../asset-stage/steps'
 import type { FlowParts } from './flow-parts'
 
@@ -32,7 +32,7 @@ export function createStageView(parts: FlowParts, objectStatus: () => string) {
     return flow.production?.requirements ? '' : '正在等待故事资产需求，可保存后稍后继续'
   }
 
-  return computed((): StageFacts => ({
+  return computed((): AssetStageFacts => ({
     title: flow.production?.title ?? '',
     tab: flow.tab,
     itemRef: flow.itemRef,

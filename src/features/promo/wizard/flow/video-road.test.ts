@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { messages } from '@/platform/messages/message-state'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
-import { createPhone, openWorkbench, refusal, stagedProp } from '../../workbench/controller/test-workbench'
+import { createPhone, openWorkbench, refusalError, stagedProp } from '../../workbench/controller/test-workbench'
 import { digest, version, workspace } from '../../workbench/records/test-records'
 import { decodePromoWorkspace, type PromoWorkspace } from '../../workbench/records/workspace'
 import { createFlowAdvance } from './advance'
@@ -174,7 +174,7 @@ it.each([
 it('follows a video that was ordered on another phone', async () => {
   const video = { video_start: { state: 'queued', handoff, language: 'mandarin' } }
   const road = openRoad({
-    confirmAssetSnapshot: refusal(409),
+    confirmAssetSnapshot: refusalError(409),
     currentAssetSnapshot: { snapshot: null },
     workspace: ready(video),
   })
@@ -185,7 +185,7 @@ it('follows a video that was ordered on another phone', async () => {
 
 it('gives up a batch that the server refuses, says so, and lets the choices be changed', async () => {
   const road = openRoad({
-    confirmAssetSnapshot: refusal(409),
+    confirmAssetSnapshot: refusalError(409),
     currentAssetSnapshot: { snapshot: null },
     workspace: open(),
   })
@@ -244,14 +244,14 @@ it('lets the language be chosen anew for other assets than those of a lost order
 })
 
 it('forgets an order that was refused', async () => {
-  const road = atLanguage({ startVideo: refusal(409) })
+  const road = atLanguage({ startVideo: refusalError(409) })
   await road.video.start()
   expect(told()).toBe('制作请求未受理，请核对资产后重试')
   expect(road.video.order.value).toBeUndefined()
 })
 
 it('says that points are missing, and not that something is wrong with the assets', async () => {
-  const road = atLanguage({ startVideo: refusal(422, 'insufficient_available') })
+  const road = atLanguage({ startVideo: refusalError(422, 'insufficient_available') })
   await road.video.start()
   expect(road.noteShortage).toHaveBeenCalled()
   expect(told()).toBeUndefined()

@@ -3,16 +3,16 @@ import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-wo
 import type { createAssetDrafts } from './asset-drafts'
 import type { AssetsCore, AssetsOf } from './assets-core'
 import type { PromoAssetWorkbenchOptions } from './asset-options'
-import type { AssetUses } from './asset-uses'
+import type { ChoiceFollower } from './choice-follower'
 import type { CandidateTiles } from './candidate-tiles'
-import type { AssetGeneration } from './generation'
+import type { ObjectGeneration } from './generation'
 import type { AssetPreview } from './preview'
 
 interface FollowedParts {
   tiles: CandidateTiles
   preview: AssetPreview
-  generation: AssetGeneration
-  uses: AssetUses
+  generation: ObjectGeneration
+  uses: ChoiceFollower
   drafts: ReturnType<typeof createAssetDrafts>
   followDrawing(): void
 }

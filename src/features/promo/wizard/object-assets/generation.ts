@@ -38,10 +38,10 @@ interface GenerationParts {
   hasCardState(): boolean
 }
 
-export type AssetGeneration = ReturnType<typeof createAssetGeneration>
+export type ObjectGeneration = ReturnType<typeof createObjectGeneration>
 
 /** Has pictures drawn for the asset on the screen. */
-export function createAssetGeneration(
+export function createObjectGeneration(
   options: PromoAssetWorkbenchOptions,
   core: AssetsCore,
   { tiles, preview, hasCardState }: GenerationParts,

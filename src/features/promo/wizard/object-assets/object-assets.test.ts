@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { refusal } from '../../workbench/controller/test-workbench'
+import { refusalError } from '../../workbench/controller/test-workbench'
 import { digest } from '../../workbench/records/test-records'
 import { operation } from '../../workbench/tiles/test-stage'
 import { ShownPicture } from '../preparation/test-preparation'
@@ -74,14 +74,14 @@ it('shows what was chosen again after a restart', async () => {
 })
 
 it('says why a candidate could not be prepared again: the server failed, or a choice was made elsewhere', async () => {
-  const refused = { prepareSnapshot: refusal(422), preparationSnapshot: refusal(422) }
+  const refused = { prepareSnapshot: refusalError(422), preparationSnapshot: refusalError(422) }
   const { assets, server, openTile, asked } = await open(refused)
   await openTile()
   expect(assets.preview?.phase).toBe('failed')
-  server.prepareSnapshot = refusal(500)
+  server.prepareSnapshot = refusalError(500)
   await assets.recoverView()
   expect([assets.preview?.phase, assets.error]).toEqual(['failed', '确认内容暂未准备好，请稍后重试'])
-  server.prepareSnapshot = refusal(409, 'promo_preparation_changed')
+  server.prepareSnapshot = refusalError(409, 'promo_preparation_changed')
   await assets.recoverView()
   expect([assets.preview?.phase, assets.error]).toEqual(['failed', '资产选择已变化，请核对后重试'])
   expect(asked).toEqual(['progress'])
@@ -203,7 +203,10 @@ it('keeps saying why a drawing has failed, and takes it up again for the same wi
 
   const photo = { sha256: digest('d'), byte_count: 4, content_base64: 'AAAA' }
   const again = { more: { operations: [failed] }, phone: first.phone }
-  const other = await open({ ...answers, uploadPhoto: refusal(422) }, { ...again, phone: structuredClone(first.phone) })
+  const other = await open(
+    { ...answers, uploadPhoto: refusalError(422) },
+    { ...again, phone: structuredClone(first.phone) },
+  )
   expect(other.assets.activeGeneration).toBeNull()
   await other.assets.generate('一把旧伞', { input: input(), photo })
   expect([other.sentTo('uploadPhoto').length, other.sentTo('resume')]).toEqual([1, []])

@@ -5,7 +5,7 @@ import type { PromoMediaRef } from '../../workbench/records/fields'
 import { digestJson, mediaFingerprintKeys } from '../../workbench/run-states'
 import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
 
-type AssetConfirmation = Exclude<PromoLocalConfirmation, { kind: 'person' }>
+export type AssetConfirmation = Exclude<PromoLocalConfirmation, { kind: 'person' }>
 type ObjectConfirmation = Extract<PromoLocalConfirmation, { kind: 'object' }>
 
 interface Restoring {

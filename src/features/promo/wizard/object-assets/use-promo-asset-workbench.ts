@@ -1,22 +1,19 @@
 import { computed, proxyRefs, toRefs, type ShallowUnwrapRef } from 'vue'
-import type { PromoLocalConfirmation } from '../../workbench/commands/local-confirmation'
 import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
 import { createAssetCards } from './asset-cards'
 import { createAssetDrafts } from './asset-drafts'
 import { createAssetsCore } from './assets-core'
 import type { PromoAssetWorkbenchOptions } from './asset-options'
-import { createAssetUses } from './asset-uses'
+import { createChoiceFollower } from './choice-follower'
 import { createCandidateTiles } from './candidate-tiles'
 import { createAssetConfirmation } from './confirmation'
 import { followPage } from './follow-page'
-import { createAssetGeneration } from './generation'
+import { createObjectGeneration } from './generation'
 import { createAssetPreview } from './preview'
 import { createPreviewFlags } from './preview-flags'
-import { createAssetRecovery } from './recovery'
-import { restoreConfirmedTile } from './restored-tile'
+import { createAssetRecovery } from './asset-recovery'
+import { restoreConfirmedTile, type AssetConfirmation } from './restored-tile'
 import { createUseViewPreview } from './use-view'
-
-type AssetConfirmation = Exclude<PromoLocalConfirmation, { kind: 'person' }>
 
 const readable = <Members extends object>(members: Members): Readonly<ShallowUnwrapRef<Members>> => proxyRefs(members)
 
@@ -34,10 +31,10 @@ export function usePromoAssetWorkbench(options: PromoAssetWorkbenchOptions) {
   const flags = createPreviewFlags(options, core, tiles)
   const cards = createAssetCards(options, core, tiles)
   const hasCardState = (): boolean => cards.current.value !== null
-  const generation = createAssetGeneration(options, core, { tiles, preview, hasCardState })
+  const generation = createObjectGeneration(options, core, { tiles, preview, hasCardState })
   const { prepareCandidates } = generation
   const confirmation = createAssetConfirmation(options, core, { tiles, preview, flags, cards, prepareCandidates })
-  const uses = createAssetUses(options, core, { tiles, preview, cards })
+  const uses = createChoiceFollower(options, core, { tiles, preview, cards })
   const recovery = createAssetRecovery(options, core, preview, createUseViewPreview(options, core, preview))
   const drafts = createAssetDrafts(options, core)
   followPage(options, core, { tiles, preview, generation, uses, drafts, followDrawing: confirmation.followDrawing })

@@ -3,7 +3,7 @@ import type { PromoMediaRef } from '../../workbench/records/fields'
 import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
 import { isConfirmedInBatch, isPromoDependencyIssue } from '../../workbench/tiles/tile-query'
 import { promoMediaKey } from './image-loads'
-import type { PreparationCore } from './preparation-core'
+import type { AssetPreparationCore } from './asset-preparation-core'
 import type { PromoConfirmationPanel, PromoPreparationContext } from './preparation-types'
 import type { Priority } from './priority-pool'
 import { readTileImage } from './tile-images'
@@ -34,7 +34,7 @@ export function definitionOf(
 
 /** What can be seen of a candidate, and whether it can be confirmed. */
 export async function buildPanel(
-  core: PreparationCore,
+  core: AssetPreparationCore,
   context: PromoPreparationContext,
   tile: PromoAssetTile,
   { view, issue, priority, isWanted }: PanelParts,

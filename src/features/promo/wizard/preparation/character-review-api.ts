@@ -3,6 +3,7 @@ import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiRequestOptions } from '@/api/request-types'
 import { assertConsumerScope } from '@/api/service-runtime'
+import { sha256Digest } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { createUuid } from '@/platform/random'
 import { storage } from '@/platform/storage'
@@ -12,7 +13,7 @@ import {
   decodePromoCharacterRequest,
   type PromoCharacterRequest,
 } from '../../workbench/records/character-request'
-import { listOf, SHA256_HEX_PATTERN, workbenchDecoder } from '../../workbench/records/fields'
+import { listOf, workbenchDecoder } from '../../workbench/records/fields'
 import { isReviewComment, readReviewRecord, type PromoCharacterReviewRecord } from './character-review-record'
 
 export type PromoCharacterReviewApi = ReturnType<typeof createPromoCharacterReviewApi>
@@ -126,7 +127,7 @@ export function createPromoCharacterReviewApi(productionId: string, ownerId: str
     /** Gives the very picture that is judged, or none. */
     async image(requestRef: string, look: PreparedLook, role: string): Promise<string> {
       const { prepared_ref, package_digest, command } = look
-      if (!SHA256_HEX_PATTERN.test(package_digest)) throw new Error('invalid character package digest')
+      if (!v.is(sha256Digest, package_digest)) throw new Error('invalid character package digest')
       const path = `/${encode(requestRef)}/media/${encode(role)}`
       const reply = await request(withQuery(path, { prepared_ref, package_digest }))
       const medium = command.package.items[0].subject.media.find((one) => one.role === role)

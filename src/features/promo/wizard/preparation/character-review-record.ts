@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { codePointLength } from '@/lib/code-points'
-import { id, sha256 } from '../../workbench/records/fields'
+import { sha256Digest } from '@/lib/decode'
+import { id } from '../../workbench/records/fields'
 
 const LONGEST_COMMENT = 4000
 
@@ -11,7 +12,7 @@ const recordSchema = v.object({
   command: v.object({
     operation_key: id,
     prepared_ref: id,
-    package_digest: sha256,
+    package_digest: sha256Digest,
     action: v.picklist(['accepted', 'feedback']),
     comment: v.pipe(v.string(), v.check(isReviewComment)),
   }),

@@ -5,7 +5,7 @@ import { PromoWorkbenchError } from '../../workbench/workbench-error'
 import { buildPanel } from './build-panel'
 import { imageMissing, type PanelJobs } from './panel-jobs'
 import { readyTiles } from './panel-state'
-import type { PreparationCore } from './preparation-core'
+import type { AssetPreparationCore } from './asset-preparation-core'
 import type { PanelJob, PromoPreparationContext } from './preparation-types'
 
 type Outcome = Awaited<PanelJob['promise']>
@@ -17,7 +17,7 @@ const CHANGED_BEFORE = 'promo_q4_binding_changed'
  * Prepares once more what somebody wants to confirm, and tells them what went wrong. "binding-changed": the choice was changed
  * elsewhere, so that the bindings must be read first. Null when there is nothing to do.
  */
-export function createConfirmationRetry(core: PreparationCore, jobs: PanelJobs) {
+export function createConfirmationRetry(core: AssetPreparationCore, jobs: PanelJobs) {
   const { api } = core.dependencies
 
   async function prepare(

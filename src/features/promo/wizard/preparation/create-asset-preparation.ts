@@ -7,7 +7,7 @@ import { createObserver } from './observe'
 import { createPanelJobs, type PanelJobs } from './panel-jobs'
 import { createPanelPasses } from './panel-passes'
 import { currentPanel, readyTiles } from './panel-state'
-import { createPreparationCore } from './preparation-core'
+import { createAssetPreparationCore } from './asset-preparation-core'
 import type { PromoPreparationContext, PromoPreparationDependencies } from './preparation-types'
 import { sameTileMedia } from '../../workbench/tiles/asset-tile'
 
@@ -18,7 +18,7 @@ export type PromoAssetPreparation = ReturnType<typeof createPromoAssetPreparatio
  * with which it is confirmed. It asks a few things at a time, and first for what is on the screen.
  */
 export function createPromoAssetPreparation(dependencies: PromoPreparationDependencies) {
-  const core = createPreparationCore(dependencies)
+  const core = createAssetPreparationCore(dependencies)
   const { contexts } = core
   const { observe, identity } = createObserver(core)
   const { load, ...displays } = createDisplays(core)

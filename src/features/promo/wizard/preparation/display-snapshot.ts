@@ -1,7 +1,7 @@
 import { isObjectRecord } from '@/lib/object-record'
 import type { PromoCandidatePage } from '../../workbench/records/asset-use'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
-import type { PreparationCore } from './preparation-core'
+import type { AssetPreparationCore } from './asset-preparation-core'
 import type { PromoCandidateDisplay, PromoConfirmationPanel, PromoPreparationContext } from './preparation-types'
 
 const VERSION = 2
@@ -46,7 +46,7 @@ function save(context: PromoPreparationContext): SavedContext {
 }
 
 /** Lets a page that is opened again show at once what it has shown before. */
-export function createDisplaySnapshots(core: PreparationCore, identity: () => string) {
+export function createDisplaySnapshots(core: AssetPreparationCore, identity: () => string) {
   const { contexts, images, dependencies } = core
   let restoredAt: number | undefined
 

@@ -6,7 +6,7 @@ import { promoTileIdentity } from '../../workbench/tiles/tile-query'
 import { isAccessDenied, PromoWorkbenchError } from '../../workbench/workbench-error'
 import { listCandidates, withoutShown } from './candidate-list'
 import { refreshPanelState } from './panel-state'
-import type { PreparationCore } from './preparation-core'
+import type { AssetPreparationCore } from './asset-preparation-core'
 import type { PromoCandidateDisplay, PromoPreparationContext, PromoPreparationState } from './preparation-types'
 import { loadRowImages, loadTileImages } from './tile-images'
 
@@ -27,7 +27,7 @@ const NOTHING: Pick<PromoCandidateDisplay, 'tiles' | 'selected' | 'more'> = { ti
 const SETTLED = { state: 'ready', moreState: null, error: null } as const
 
 /** Fills the rows of candidates, a few at a time. What somebody looks at goes before what they will see next. */
-export function createDisplays(core: PreparationCore) {
+export function createDisplays(core: AssetPreparationCore) {
   const { contexts, dependencies } = core
   const { api, changed, invalidated } = dependencies
 

@@ -1,6 +1,6 @@
 import { isAccessDenied } from '../../workbench/workbench-error'
 import type { PromoOperation } from '../../workbench/records/operation'
-import type { PromoPreparationSnapshot } from '../../workbench/records/preparation-snapshot'
+import type { PromoPreparedItem } from '../../workbench/records/preparation-snapshot'
 import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
 import { generationTiles } from '../../workbench/tiles/build-tiles'
 import { upsertOperation } from '../../workbench/tiles/generations'
@@ -9,12 +9,10 @@ import { isConfirmedInBatch, promoTileQuery } from '../../workbench/tiles/tile-q
 import { buildPanel } from './build-panel'
 import { choiceRevisionOf, listCandidates, withoutShown } from './candidate-list'
 import { refreshPanelState } from './panel-state'
-import type { PreparationCore } from './preparation-core'
+import type { AssetPreparationCore } from './asset-preparation-core'
 import { createStamps } from './preparation-stamp'
 import type { PromoConfirmationPanel, PromoPreparationContext, PromoPreparationState } from './preparation-types'
 import { loadTileImages } from './tile-images'
-
-type PreparedItem = PromoPreparationSnapshot['items'][number]
 
 const withOperation = (state: PromoPreparationState, operation: PromoOperation): PromoPreparationState => {
   const operations = upsertOperation(state.workspace.operations, operation)
@@ -29,7 +27,7 @@ function insertTiles({ displayState }: PromoPreparationContext, added: PromoAsse
 }
 
 /** Puts what was drawn among the candidates, ready to be confirmed. */
-export function createGeneratedResults(core: PreparationCore) {
+export function createGeneratedResults(core: AssetPreparationCore) {
   const { contexts, dependencies } = core
   const { api, changed } = dependencies
 
@@ -38,7 +36,7 @@ export function createGeneratedResults(core: PreparationCore) {
     tiles: PromoAssetTile[],
     { workspace }: PromoPreparationState,
     isWanted: () => boolean,
-  ): Promise<PreparedItem[]> {
+  ): Promise<PromoPreparedItem[]> {
     const [first] = tiles
     if (!first || isConfirmedInBatch(first, requirement, workspace)) return []
     const queries = tiles.flatMap((tile) => promoTileQuery(tile, requirement, workspace) ?? [])

@@ -2,7 +2,7 @@ import type { PromoWorkspace } from '../../workbench/records/workspace'
 import { carryTileImages } from '../../workbench/tiles/asset-tile'
 import { selectedAssetTile } from '../../workbench/tiles/build-tiles'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
-import type { PreparationCore } from './preparation-core'
+import type { AssetPreparationCore } from './asset-preparation-core'
 import { createStamps } from './preparation-stamp'
 import type { PromoConfirmationPanel, PromoPreparationContext, PromoPreparationState } from './preparation-types'
 
@@ -46,7 +46,7 @@ const catalogOf = ({ catalog_revision: revision }: PromoWorkspace, entryRevision
   JSON.stringify(revision === undefined ? [null, entryRevision] : [revision, null])
 
 /** Takes over what the page knows, and begins anew with every requirement for which something has changed. */
-export function createObserver(core: PreparationCore) {
+export function createObserver(core: AssetPreparationCore) {
   const { contexts, images, dependencies } = core
   let identity = ''
   let catalog = ''

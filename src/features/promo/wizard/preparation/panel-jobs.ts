@@ -1,26 +1,25 @@
 import type { PromoTileQuery } from '../../workbench/api/endpoints'
-import type { PromoPreparationSnapshot } from '../../workbench/records/preparation-snapshot'
+import type { PromoPreparedItem } from '../../workbench/records/preparation-snapshot'
 import type { PromoUseView } from '../../workbench/records/asset-use'
 import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
 import { isConfirmedInBatch, promoTileIdentity, promoTileQuery } from '../../workbench/tiles/tile-query'
 import { isAccessDenied, PromoWorkbenchError } from '../../workbench/workbench-error'
 import { buildPanel, definitionOf } from './build-panel'
 import { ORIGINAL_PENDING, refreshPanelState } from './panel-state'
-import type { PreparationCore } from './preparation-core'
+import type { AssetPreparationCore } from './asset-preparation-core'
 import type { PanelJob, PromoConfirmationPanel, PromoPreparationContext } from './preparation-types'
 
 export const imageMissing = (): PromoWorkbenchError => new PromoWorkbenchError('图片暂未读取，请稍后重试')
 
-type PreparedItem = PromoPreparationSnapshot['items'][number]
 type FoundView = Pick<PromoConfirmationPanel, 'view' | 'issue'>
 
-const issueOf = (item: Pick<PreparedItem, 'state' | 'issue_code'> | null): string | null =>
+const issueOf = (item: Pick<PromoPreparedItem, 'state' | 'issue_code'> | null): string | null =>
   item?.state === 'ready' ? null : (item?.issue_code ?? 'view-not-ready')
 
 export type PanelJobs = ReturnType<typeof createPanelJobs>
 
 /** Prepares what is confirmed, one job for each candidate. `onEnd` hears of every job that has ended. */
-export function createPanelJobs(core: PreparationCore, onEnd: () => void) {
+export function createPanelJobs(core: AssetPreparationCore, onEnd: () => void) {
   const { api, changed, invalidated } = core.dependencies
 
   /** Starts a job in place of an earlier one. */
@@ -78,7 +77,7 @@ export function createPanelJobs(core: PreparationCore, onEnd: () => void) {
         core.guard()
         return api.lookupView(query, true, purpose)
       }, priority)
-    const prepare = (): Promise<PreparedItem | undefined> =>
+    const prepare = (): Promise<PromoPreparedItem | undefined> =>
       core.pools.preparations(async () => {
         if (!isWanted() || core.hasPendingOperation()) return undefined
         core.guard()

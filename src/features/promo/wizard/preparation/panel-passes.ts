@@ -1,6 +1,6 @@
 import { currentPanel, isStillPrepared, ORIGINAL_PENDING, readyTiles, refreshPanelState } from './panel-state'
 import type { PanelJobs } from './panel-jobs'
-import type { PreparationCore } from './preparation-core'
+import type { AssetPreparationCore } from './asset-preparation-core'
 import type { PromoPreparationContext } from './preparation-types'
 
 const MOST_RETRIES = 3
@@ -12,7 +12,7 @@ const mayRetry = (context: PromoPreparationContext): boolean =>
   [...context.previews.values()].some((panel) => panel.fingerprint === context.stamp && isStillPrepared(panel))
 
 /** Prepares the panels of all requirements, each after those that it rests on. */
-export function createPanelPasses(core: PreparationCore, jobs: () => PanelJobs) {
+export function createPanelPasses(core: AssetPreparationCore, jobs: () => PanelJobs) {
   const { contexts, dependencies } = core
   let wanted: ReadonlySet<string> = new Set()
   let loop: Promise<void> | undefined

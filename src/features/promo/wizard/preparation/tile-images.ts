@@ -7,7 +7,7 @@ import {
   type PromoAssetTile,
 } from '../../workbench/tiles/asset-tile'
 import { promoMediaKey } from './image-loads'
-import type { PreparationCore } from './preparation-core'
+import type { AssetPreparationCore } from './asset-preparation-core'
 import type { PromoCandidateDisplay, PromoPreparationContext, PromoRenditionSize } from './preparation-types'
 import type { Priority } from './priority-pool'
 
@@ -19,7 +19,7 @@ interface TileImageOptions {
 
 /** Every kind of candidate has its pictures elsewhere. */
 export async function readTileImage(
-  { dependencies }: PreparationCore,
+  { dependencies }: AssetPreparationCore,
   { requirement }: PromoPreparationContext,
   tile: PromoAssetTile,
   medium: PromoMediaRef,
@@ -41,7 +41,7 @@ const isFailed = (result: PromiseSettledResult<unknown>): result is PromiseRejec
 
 /** Reads what the tile shows, as far as it hasn't been read yet. */
 export async function loadTileImages(
-  core: PreparationCore,
+  core: AssetPreparationCore,
   context: PromoPreparationContext,
   tile: PromoAssetTile,
   { priority, hasPreview = false }: TileImageOptions,
@@ -70,7 +70,7 @@ function withKnownImages({ tiles, selected }: PromoCandidateDisplay, tile: Promo
 
 /** One picture that can't be read spoils no row, but for the one that was taken. */
 export async function loadRowImages(
-  core: PreparationCore,
+  core: AssetPreparationCore,
   context: PromoPreparationContext,
   tiles: PromoAssetTile[],
   isSelection: (tile: PromoAssetTile) => boolean,

@@ -6,7 +6,7 @@ import { createPromoProductionWorkbench } from '../controller/create-production-
 import { decodePromoWorkspace, type PromoWorkspace } from '../records/workspace'
 import { PromoWorkbenchError } from '../workbench-error'
 import { createPromoAssetWorkbenchEndpoints } from './endpoints'
-import { createWorkbenchGate } from './request-gate'
+import { createWorkbenchGate } from './workbench-gate'
 
 export type PromoAssetWorkbenchApi = ReturnType<typeof createPromoAssetWorkbenchApi>
 

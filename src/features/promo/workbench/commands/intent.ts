@@ -1,15 +1,16 @@
 import * as v from 'valibot'
 import { cloneJsonValue } from '@/lib/clone-json-value'
+import { sha256Digest } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { count, filled, id, listOf, optional, sha256, uniqueIds, versionRef, workbenchDecoder } from '../records/fields'
+import { count, filledUpTo, id, listOf, optional, uniqueIds, versionRef, workbenchDecoder } from '../records/fields'
 
 /** A candidate of a generation. */
 export const sourceResult = v.object({ operation_key: id, candidate_set_ref: id, candidate_key: id })
 /** An item of a package that was looked through. */
-export const sourceReview = v.object({ package_ref: id, item_ref: id, subject_digest: sha256 })
+export const sourceReview = v.object({ package_ref: id, item_ref: id, subject_digest: sha256Digest })
 /** A look of a character that was prepared. */
-const sourceCharacter = v.object({ request_ref: id, prepared_ref: id, package_digest: sha256 })
-const description = filled(2000)
+const sourceCharacter = v.object({ request_ref: id, prepared_ref: id, package_digest: sha256Digest })
+const description = filledUpTo(2000)
 
 const isGiven = (value: unknown): boolean => value !== undefined && value !== null
 const countGiven = (...values: unknown[]): number => values.filter(isGiven).length
@@ -83,8 +84,8 @@ export const prepareViewCommand = v.pipe(
 )
 
 const resume = v.strictObject({ operation_key: id, resume_key: id, expected_run_revision: count })
-const select = v.strictObject({ operation_key: id, prepared_ref: id, package_digest: sha256 })
-const use = v.strictObject({ operation_key: id, view_ref: id, view_digest: optional(sha256) })
+const select = v.strictObject({ operation_key: id, prepared_ref: id, package_digest: sha256Digest })
+const use = v.strictObject({ operation_key: id, view_ref: id, view_digest: optional(sha256Digest) })
 const handoff = v.strictObject({
   operation_key: id,
   expected_handoff_revision: count,

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { cloneJsonValue } from '@/lib/clone-json-value'
-import { count, id, listOf, mediaRef, optional, sha256, text, versionRef, workbenchDecoder } from '../records/fields'
+import { sha256Digest } from '@/lib/decode'
+import { count, id, listOf, mediaRef, optional, text, versionRef, workbenchDecoder } from '../records/fields'
 import { prepareViewCommand, sourceResult, sourceReview } from './intent'
 
 const revisions = v.record(id, count)
@@ -8,7 +9,7 @@ const seenRevisions = v.pipe(
   revisions,
   v.check((seen) => Object.keys(seen).length >= 1 && Object.keys(seen).length <= 2000),
 )
-const viewRef = v.looseObject({ view_ref: id, view_digest: sha256 })
+const viewRef = v.looseObject({ view_ref: id, view_digest: sha256Digest })
 
 const commonFields = {
   operationKey: id,
@@ -25,7 +26,7 @@ const personConfirmation = v.looseObject({
   kind: v.literal('person'),
   roleId: id,
   personId: id,
-  imageFingerprint: sha256,
+  imageFingerprint: sha256Digest,
   composition: optional(v.looseObject({ revision: count, base: optional(versionRef) })),
   generation: optional(
     v.looseObject({
@@ -51,7 +52,7 @@ const objectConfirmation = v.pipe(
   v.looseObject({
     ...assetFields,
     kind: v.literal('object'),
-    imageFingerprint: sha256,
+    imageFingerprint: sha256Digest,
     sourceImage: optional(mediaRef),
     query: optional(
       v.looseObject({
@@ -96,7 +97,7 @@ const choiceSchema = v.union([
 ])
 const snapshotSchema = v.looseObject({
   operation_key: id,
-  scope_digest: sha256,
+  scope_digest: sha256Digest,
   binding_revisions: revisions,
   handoff_revision: count,
   handoff: optional(versionRef),

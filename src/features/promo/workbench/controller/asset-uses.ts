@@ -11,7 +11,7 @@ import { isNotAdmitted, isRefusedForGood } from './operations'
 import { createReadRounds, type PromoReadRound } from './read-rounds'
 import { observeUse, requireSame } from './replies'
 import type { PromoAssetUseEntry, PromoUseIntent } from './recovery-record'
-import { ask, type WorkbenchCore } from './workbench-core'
+import { whileOpen, type WorkbenchCore } from './workbench-core'
 
 const usesSchema = v.object({ items: listOf(assetUseSchema, 2000) })
 type UseMode = 'submit' | 'check' | 'retry'
@@ -30,10 +30,11 @@ export function createAssetUses(core: WorkbenchCore) {
   let hasWorkspace = false
   const running = new Map<string, Promise<PromoAssetUse>>()
 
-  const readUse = async (key: string): Promise<PromoAssetUse> => decodePromoAssetUse(await ask(core, api.use(key)))
+  const readUse = async (key: string): Promise<PromoAssetUse> =>
+    decodePromoAssetUse(await whileOpen(core, api.use(key)))
 
   async function readUses(): Promise<PromoAssetUse[]> {
-    return workbenchDecoder(usesSchema)(await ask(core, api.uses())).items
+    return workbenchDecoder(usesSchema)(await whileOpen(core, api.uses())).items
   }
   const rounds = createReadRounds(journal, readUses)
 
@@ -92,7 +93,7 @@ export function createAssetUses(core: WorkbenchCore) {
     }
     const applied = apply(entry, use)
     if (mode === 'check' || !isOpen(use) || !isCurrent(entry)) return applied
-    const recovered = decodePromoAssetUse(await ask(core, api.recoverUse(use.operation_key)))
+    const recovered = decodePromoAssetUse(await whileOpen(core, api.recoverUse(use.operation_key)))
     return apply(entryOf(entry.requirementId) ?? entry, recovered)
   }
 
@@ -234,7 +235,7 @@ export function createAssetUses(core: WorkbenchCore) {
       const use = await readUse(operationKey)
       requireSame([use.operation_key, operationKey], [use.state, 'completed'])
       if (use.continuation?.state !== 'blocked') return use
-      const recovered = decodePromoAssetUse(await ask(core, api.recoverUse(operationKey)))
+      const recovered = decodePromoAssetUse(await whileOpen(core, api.recoverUse(operationKey)))
       requireSame(
         [recovered.operation_key, operationKey],
         [recovered.view_ref, use.view_ref],

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { digest, medium, useView, version, workspace } from '../records/test-records'
 import { decodePromoUseView } from '../records/asset-use'
 import { decodePromoWorkspace } from '../records/workspace'
-import { assetUse, completedUse, openWorkbench, refusal, stagedProp } from './test-workbench'
+import { assetUse, completedUse, openWorkbench, refusalError, stagedProp } from './test-workbench'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -39,7 +39,7 @@ it('sends a lost confirmation again under its own key, and drops one that is ref
   const { workbench, sentTo } = openWorkbench(answers)
   workbench.observeWorkspace(automatic)
   await workbench.confirmAsset(viewOf('umbrella')).catch(() => undefined)
-  Object.assign(answers, { use: refusal(404), confirmUse: refusal(422, 'promo_workbench_not_admitted') })
+  Object.assign(answers, { use: refusalError(404), confirmUse: refusalError(422, 'promo_workbench_not_admitted') })
   await expect(workbench.checkCardUse('umbrella', true)).rejects.toMatchObject({ status: 422 })
   const [first, second] = sentTo('confirmUse')
   expect([second, await workbench.checkCardUse('umbrella')]).toEqual([first, null])
@@ -91,7 +91,7 @@ const batchReply = (state: string, ...items: [string, string][]) => ({
 })
 
 it('sends the same batch until it has ended, and keeps what is to be looked at again', async () => {
-  const answers: Record<string, unknown> = { confirmAssetSnapshot: refusal(500) }
+  const answers: Record<string, unknown> = { confirmAssetSnapshot: refusalError(500) }
   const { workbench, phone } = openWorkbench(answers)
   workbench.updateLocalConfirmation(stagedProp('umbrella') as never)
   workbench.updateLocalConfirmation(stagedProp('station') as never)
@@ -110,7 +110,7 @@ it('sends the same batch until it has ended, and keeps what is to be looked at a
 })
 
 it('sends one batch, however often it is asked for at the same moment', async () => {
-  const { workbench, sentTo } = openWorkbench({ confirmAssetSnapshot: refusal(500) })
+  const { workbench, sentTo } = openWorkbench({ confirmAssetSnapshot: refusalError(500) })
   workbench.updateLocalConfirmation(stagedProp('umbrella') as never)
   await Promise.allSettled([workbench.confirmAssetSnapshot(scoped()), workbench.confirmAssetSnapshot(scoped())])
   const [first, second] = sentTo('confirmAssetSnapshot')
@@ -121,7 +121,7 @@ it.each([
   [413, { snapshot: null }, '这批选择超过提交容量，草稿已保留'],
   [409, { snapshot: null }, 'refused'],
 ])('lets go of a batch that is refused with %i, and keeps the choices', async (status, current, message) => {
-  const { workbench } = openWorkbench({ confirmAssetSnapshot: refusal(status), currentAssetSnapshot: current })
+  const { workbench } = openWorkbench({ confirmAssetSnapshot: refusalError(status), currentAssetSnapshot: current })
   workbench.updateLocalConfirmation(stagedProp('umbrella') as never)
   await expect(workbench.confirmAssetSnapshot(scoped())).rejects.toThrow(message)
   expect([workbench.pendingAssetSnapshot(), workbench.localConfirmations().length]).toEqual([undefined, 1])
@@ -153,7 +153,7 @@ it('shows a smaller picture, or the whole one, where the server cannot make the 
   const whole = { url: 'data:image/webp;base64,AAAA', mime_type: 'image/webp', sha256: image.sha256, byte_count: 1200 }
   const { workbench, sentTo } = openWorkbench({
     useViewImage: (_view: string, _role: string, size?: string) =>
-      size === 'preview' ? refusal(422, 'promo_preview_unsupported') : size ? refusal(422) : whole,
+      size === 'preview' ? refusalError(422, 'promo_preview_unsupported') : size ? refusalError(422) : whole,
   })
   const view = decodePromoUseView(useView())
   expect(await workbench.useViewImage(view, image, true)).toBe(whole.url)
@@ -178,5 +178,5 @@ it('counts only the newest reading of the entry, and one that fits what was aske
   const [older, newer] = [workbench.entrySnapshot(undefined, 'resume'), workbench.entrySnapshot(undefined, 'resume')]
   await expect(older).rejects.toThrow('资产状态已变化，请重新核对')
   expect(await newer).toMatchObject({ schema_version: 'promo-workbench-resume.v1' })
-  expect(await openWorkbench({ entry: refusal(404) }).workbench.entrySnapshot()).toBeNull()
+  expect(await openWorkbench({ entry: refusalError(404) }).workbench.entrySnapshot()).toBeNull()
 })

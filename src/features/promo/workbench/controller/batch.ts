@@ -8,7 +8,7 @@ import {
 import { areUnique, id, versionRef, workbenchDecoder } from '../records/fields'
 import type { PromoWorkspace } from '../records/workspace'
 import { PromoWorkbenchError, workbenchDataError } from '../workbench-error'
-import { ask, type WorkbenchCore } from './workbench-core'
+import { whileOpen, type WorkbenchCore } from './workbench-core'
 
 const batchState = v.picklist(['pending', 'review_required', 'completed'])
 const replySchema = v.looseObject({
@@ -107,7 +107,7 @@ export function createBatchConfirmation(core: WorkbenchCore) {
 
   async function readServerBatch(): Promise<PromoAssetSnapshotCommand | undefined> {
     if (!api.currentAssetSnapshot) throw workbenchDataError()
-    const { snapshot } = workbenchDecoder(currentSchema)(await ask(core, api.currentAssetSnapshot()))
+    const { snapshot } = workbenchDecoder(currentSchema)(await whileOpen(core, api.currentAssetSnapshot()))
     return snapshot ? validatePromoAssetSnapshot(snapshot) : undefined
   }
 
@@ -154,7 +154,7 @@ export function createBatchConfirmation(core: WorkbenchCore) {
     async assetSnapshotHandoffSettled(operationKey: string): Promise<boolean> {
       journal.assertCurrent()
       if (!api.assetSnapshotHandoff) throw workbenchDataError()
-      const reply = await ask(core, api.assetSnapshotHandoff(operationKey))
+      const reply = await whileOpen(core, api.assetSnapshotHandoff(operationKey))
       return workbenchDecoder(v.object({ settled: v.boolean() }))(reply).settled
     },
 

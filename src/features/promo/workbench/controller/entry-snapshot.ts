@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { sha256Digest } from '@/lib/decode'
 import type { PromoEntryDisplay } from '../api/endpoints'
 import {
   assetUseSchema,
@@ -6,7 +7,7 @@ import {
   type PromoAssetUse,
   type PromoCandidatePage,
 } from '../records/asset-use'
-import { flag, id, listOf, orNull, sha256, workbenchDecoder } from '../records/fields'
+import { flag, id, listOf, orNull, workbenchDecoder } from '../records/fields'
 import { decodePromoPersonPage, decodePromoPersonUses } from '../records/preparation-snapshot'
 import { decodePromoResumeEntry, type PromoResumeEntry, type PromoWorkspace } from '../records/workspace'
 import { workbenchDataError } from '../workbench-error'
@@ -52,7 +53,7 @@ export type PromoEntrySnapshot =
 const anything = v.optional(v.unknown())
 const commonSchema = v.looseObject({
   schema_version: v.string(),
-  scope_revision: sha256,
+  scope_revision: sha256Digest,
   uses: v.object({ items: listOf(assetUseSchema, 2000) }),
   assets_only: v.exactOptional(v.literal(true)),
   workspace: anything,
@@ -63,7 +64,7 @@ const commonSchema = v.looseObject({
 })
 
 const personEntrySchema = v.object({
-  scope_revision: sha256,
+  scope_revision: sha256Digest,
   items: v.unknown(),
   more_generations: flag,
   next_generation_cursor: orNull(id),

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { cloneJsonValue } from '@/lib/clone-json-value'
+import { sha256Digest } from '@/lib/decode'
 import {
   localConfirmationKey,
   validatePromoAssetForm,
@@ -12,7 +13,7 @@ import {
   type PromoLocalConfirmation,
 } from '../commands/local-confirmation'
 import type { PromoUseView } from '../records/asset-use'
-import { id, sha256, text, workbenchDecoder } from '../records/fields'
+import { id, text, workbenchDecoder } from '../records/fields'
 import { PromoWorkbenchError } from '../workbench-error'
 import type { WorkbenchJournal } from './journal'
 
@@ -53,10 +54,13 @@ const textOfUser = text(2000)
 const readId = workbenchDecoder(id)
 const draftSchema = v.object({
   description: textOfUser,
-  view: v.optional(v.nullable(v.object({ view_ref: id, view_digest: v.optional(v.nullable(sha256), null) })), null),
+  view: v.optional(
+    v.nullable(v.object({ view_ref: id, view_digest: v.optional(v.nullable(sha256Digest), null) })),
+    null,
+  ),
   form: v.optional(v.unknown()),
   generatedChoice: v.optional(v.unknown()),
-  drawing: v.optional(v.fallback(v.optional(v.object({ operationKey: id, wish: sha256 })), undefined)),
+  drawing: v.optional(v.fallback(v.optional(v.object({ operationKey: id, wish: sha256Digest })), undefined)),
 })
 const inputsSchema = (productionId: string) =>
   v.object({

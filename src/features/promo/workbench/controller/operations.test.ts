@@ -1,13 +1,13 @@
 import { expect, it, vi } from 'vitest'
 import { digest } from '../records/test-records'
-import { assetUse, completedUse, createPhone, openWorkbench, operation, refusal } from './test-workbench'
+import { assetUse, completedUse, createPhone, openWorkbench, operationReply, refusalError } from './test-workbench'
 
 const draw = { operation_key: 'draw', requirement_id: 'umbrella', description: '一把旧伞' }
 const use = { operation_key: 'use', view_ref: 'view-1', view_digest: digest('c') }
 
 it('sends nothing that it could not write down, and one thing at a time', async () => {
   const phone = { ...createPhone(), isFull: true }
-  const { workbench, sentTo } = openWorkbench({ generate: () => operation() }, phone)
+  const { workbench, sentTo } = openWorkbench({ generate: () => operationReply() }, phone)
   await expect(workbench.generate(draw)).rejects.toThrow('无法保存恢复信息，请检查本机存储后重试')
   expect(sentTo('generate')).toEqual([])
   phone.isFull = false
@@ -20,13 +20,13 @@ it('sends nothing that it could not write down, and one thing at a time', async 
 it('sends nobody away because of something that was given up', async () => {
   let answer = (_operation: object): void => {}
   const slow = new Promise((resolve) => (answer = resolve))
-  const { workbench, sentTo } = openWorkbench({ generation: () => slow, generate: () => operation() })
+  const { workbench, sentTo } = openWorkbench({ generation: () => slow, generate: () => operationReply() })
   let isOpen = true
-  const former = workbench.retryGeneration(operation() as never, () => isOpen)
+  const former = workbench.retryGeneration(operationReply() as never, () => isOpen)
   await expect(workbench.generate(draw)).rejects.toThrow('请等待当前操作完成')
   isOpen = false
   const drawing = workbench.generate(draw)
-  answer(operation())
+  answer(operationReply())
   await former
   expect([(await drawing).state, sentTo('generate')]).toEqual(['running', [draw]])
 })
@@ -35,14 +35,17 @@ it('draws a picture once, though the answer was lost and the app started anew', 
   const first = openWorkbench()
   await expect(first.workbench.generate(draw)).rejects.toThrow('Network request failed')
   await expect(first.workbench.generate({ ...draw, operation_key: 'other' })).rejects.toMatchObject({ kind: 'pending' })
-  const { workbench, sentTo } = openWorkbench({ generation: () => operation() }, first.phone)
+  const { workbench, sentTo } = openWorkbench({ generation: () => operationReply() }, first.phone)
   expect(await workbench.recover(false, () => true)).toMatchObject({ operation_key: 'draw' })
   expect([workbench.pending(), sentTo('generate')]).toEqual([null, []])
 })
 
 it('sends a lost picture again only for a screen that still waits, and gives it up when it is refused', async () => {
   const { phone } = await lose()
-  const answers = { generation: refusal(404, 'promo_workbench_not_found'), generate: refusal(422, 'too_rude') }
+  const answers = {
+    generation: refusalError(404, 'promo_workbench_not_found'),
+    generate: refusalError(422, 'too_rude'),
+  }
   const { workbench, sentTo } = openWorkbench(answers, phone)
   await expect(workbench.recover()).rejects.toMatchObject({ status: 404 })
   expect(workbench.pending()).toMatchObject({ command: draw })
@@ -67,33 +70,33 @@ it.each([
 ] as const)('forgets %s that was never admitted, if it is one', async (_, action, command, pendingKey) => {
   const answers: Record<string, unknown> = {
     select: { operation_key: 'canonical', state: 'pending' },
-    generate: refusal(409, 'promo_workbench_not_admitted'),
+    generate: refusalError(409, 'promo_workbench_not_admitted'),
   }
   const { workbench } = openWorkbench(answers)
   await workbench[action](command).catch(() => undefined)
-  Object.assign(answers, { select: refusal(409, 'promo_workbench_not_admitted'), selection: refusal(404) })
+  Object.assign(answers, { select: refusalError(409, 'promo_workbench_not_admitted'), selection: refusalError(404) })
   await workbench.recover(false, () => true).catch(() => undefined)
   expect(workbench.pending()?.command.operation_key ?? null).toBe(pendingKey)
 })
 
 it.each([
-  ['at once when its words are refused', 422, refusal(404, 'promo_workbench_not_found'), null],
-  ['only after a second look when something has changed', 409, refusal(404, 'promo_workbench_not_found'), 'draw'],
-  ['never while the server has it', 422, operation(), 'draw'],
+  ['at once when its words are refused', 422, refusalError(404, 'promo_workbench_not_found'), null],
+  ['only after a second look when something has changed', 409, refusalError(404, 'promo_workbench_not_found'), 'draw'],
+  ['never while the server has it', 422, operationReply(), 'draw'],
 ])('lets go of a picture %s', async (_, status, known, pendingKey) => {
-  const { workbench } = openWorkbench({ generate: refusal(status), generation: known })
+  const { workbench } = openWorkbench({ generate: refusalError(status), generation: known })
   await expect(workbench.generate(draw)).rejects.toMatchObject({ status })
   expect(workbench.pending()?.command.operation_key ?? null).toBe(pendingKey)
 })
 
 it('resumes a halted picture by itself, once', async () => {
-  const halted = operation({
+  const halted = operationReply({
     state: 'blocked',
     run: { id: 'run', revision: 2, state: 'blocked', issue_code: 'image_provider_failed' },
   })
   const answers = {
     generation: () => halted,
-    resume: () => operation({ run: { id: 'run', revision: 3, state: 'running' } }),
+    resume: () => operationReply({ run: { id: 'run', revision: 3, state: 'running' } }),
   }
   const { workbench, sentTo } = openWorkbench(answers)
   expect(await workbench.retryGeneration(halted as never)).toBeNull()
@@ -144,7 +147,7 @@ it('takes up a handoff that another visit began, and no other in its place', asy
 
 it('locks what changes something when the notes on the phone are unreadable, and closes for good', async () => {
   const phone = { ...createPhone(), record: { version: 1, productionId: 'another', pending: null } }
-  const { workbench } = openWorkbench({ generation: () => operation() }, phone)
+  const { workbench } = openWorkbench({ generation: () => operationReply() }, phone)
   await expect(workbench.generate(draw)).rejects.toThrow('操作恢复信息不可用')
   expect(await workbench.generation('draw')).toMatchObject({ state: 'running' })
   workbench.dispose()

@@ -17,9 +17,9 @@ import {
   type PromoSavedCandidate,
 } from './replies'
 import type { PromoUseIntent } from './recovery-record'
-import { ask, type WorkbenchCore } from './workbench-core'
+import { whileOpen, type WorkbenchCore } from './workbench-core'
 
-type Intent<Action extends PromoWorkbenchIntent['action']> = Extract<PromoWorkbenchIntent, { action: Action }>
+export type IntentOf<Action extends PromoWorkbenchIntent['action']> = Extract<PromoWorkbenchIntent, { action: Action }>
 
 export type WorkbenchAnswer =
   | PromoOperation
@@ -29,7 +29,7 @@ export type WorkbenchAnswer =
   | PromoAssetUse
   | PromoUseView
 
-export interface Sending {
+export interface IntentSending {
   /** Sent for the first time: a refusal then proves that the server never had it. */
   isFresh: boolean
   /** Recovery has found no trace of it on the server. */
@@ -84,7 +84,7 @@ export function createWorkbenchOperations(core: WorkbenchCore) {
   }
 
   /** Nothing of it can be on the server. */
-  function wasNeverAdmitted(intent: PromoWorkbenchIntent, { isFresh }: Sending): boolean {
+  function wasNeverAdmitted(intent: PromoWorkbenchIntent, { isFresh }: IntentSending): boolean {
     switch (intent.action) {
       case 'generate':
       case 'save':
@@ -115,13 +115,13 @@ export function createWorkbenchOperations(core: WorkbenchCore) {
     }
   }
 
-  async function wasRefused(intent: PromoWorkbenchIntent, sending: Sending, error: unknown): Promise<boolean> {
+  async function wasRefused(intent: PromoWorkbenchIntent, sending: IntentSending, error: unknown): Promise<boolean> {
     if (isNotAdmitted(error) && wasNeverAdmitted(intent, sending)) return true
     if (!isRefusedForGood(error) || !wasNeverAdmitted(intent, { isFresh: true })) return false
     return sending.wasMissing === true || isUnwanted(intent, error)
   }
 
-  async function send(intent: PromoWorkbenchIntent, sending: Sending): Promise<WorkbenchAnswer> {
+  async function send(intent: PromoWorkbenchIntent, sending: IntentSending): Promise<WorkbenchAnswer> {
     let reply: unknown
     try {
       reply = await request(intent)
@@ -134,7 +134,7 @@ export function createWorkbenchOperations(core: WorkbenchCore) {
     return apply(intent, reply, sending)
   }
 
-  function apply(intent: PromoWorkbenchIntent, reply: unknown, sending: Sending): WorkbenchAnswer {
+  function apply(intent: PromoWorkbenchIntent, reply: unknown, sending: IntentSending): WorkbenchAnswer {
     switch (intent.action) {
       case 'handoff':
         return applyHandoff(intent, reply)
@@ -149,7 +149,7 @@ export function createWorkbenchOperations(core: WorkbenchCore) {
     }
   }
 
-  function applyHandoff(intent: Intent<'handoff'>, reply: unknown): PromoSelection {
+  function applyHandoff(intent: IntentOf<'handoff'>, reply: unknown): PromoSelection {
     const selection = decodePromoSelection(reply)
     const { state, pin_ref: pinRef } = selection
     requireSame([selection.operation_key, intent.command.operation_key])
@@ -161,7 +161,7 @@ export function createWorkbenchOperations(core: WorkbenchCore) {
     return selection
   }
 
-  function applyView(intent: Intent<'prepare-view'>, reply: unknown): PromoUseView {
+  function applyView(intent: IntentOf<'prepare-view'>, reply: unknown): PromoUseView {
     const view = decodePromoUseView(reply)
     const { requirement_id, expected_binding_revision, library_version } = intent.command
     requireSame([view.requirement_id, requirement_id], [view.expected_binding_revision, expected_binding_revision])
@@ -193,7 +193,7 @@ export function createWorkbenchOperations(core: WorkbenchCore) {
     return use
   }
 
-  function applySelection(intent: Intent<'select'>, reply: unknown): PromoSelection {
+  function applySelection(intent: IntentOf<'select'>, reply: unknown): PromoSelection {
     const selection = decodePromoSelection(reply)
     const confirmation = observeSelection('select', selection, intent.kind)
     if (selection.state !== 'pending') {
@@ -207,9 +207,9 @@ export function createWorkbenchOperations(core: WorkbenchCore) {
   }
 
   function applyRecord(
-    intent: Intent<'generate' | 'resume' | 'save' | 'prepare'>,
+    intent: IntentOf<'generate' | 'resume' | 'save' | 'prepare'>,
     reply: unknown,
-    { requirementId }: Sending,
+    { requirementId }: IntentSending,
   ): WorkbenchAnswer {
     if (isPendingReply(reply)) throw stillPending()
     const { command } = intent
@@ -230,7 +230,7 @@ export function createWorkbenchOperations(core: WorkbenchCore) {
     return answer
   }
 
-  function hasBegun(intent: Intent<'generate' | 'resume' | 'save' | 'prepare'>, operation: PromoOperation): boolean {
+  function hasBegun(intent: IntentOf<'generate' | 'resume' | 'save' | 'prepare'>, operation: PromoOperation): boolean {
     if (intent.action === 'generate') {
       if (intent.command.use_on_success) requireSame([operation.use_on_success, true])
       return !isPromoOperationUnstarted(operation)
@@ -264,7 +264,7 @@ export function createWorkbenchOperations(core: WorkbenchCore) {
     applyHandoff,
     async generation(operationKey: string, requirementId?: string): Promise<PromoOperation> {
       journal.assertCurrent()
-      const operation = decodePromoOperation(await ask(core, api.generation(operationKey)))
+      const operation = decodePromoOperation(await whileOpen(core, api.generation(operationKey)))
       requireSame([operation.operation_key, operationKey])
       if (requirementId) requireSame([operation.requirement_id, requirementId])
       return operation

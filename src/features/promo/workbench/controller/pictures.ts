@@ -5,7 +5,7 @@ import type { PromoMediaRef, PromoVersionRef } from '../records/fields'
 import { decodePromoImagePayload, decodePromoPreview, decodePromoThumbnail } from '../records/image-payload'
 import type { PromoOperation } from '../records/operation'
 import { workbenchDataError } from '../workbench-error'
-import { ask, type WorkbenchCore } from './workbench-core'
+import { whileOpen, type WorkbenchCore } from './workbench-core'
 
 /** The whole picture, a small one, or one that fills the screen. */
 export type PromoPictureSize = boolean | 'preview'
@@ -38,17 +38,17 @@ export function createPictureReads(core: WorkbenchCore) {
   ): Promise<string> {
     journal.assertCurrent()
     try {
-      const reply = await ask(core, request(orderOf(size)))
+      const reply = await whileOpen(core, request(orderOf(size)))
       if (size === 'preview') return decodePromoPreview(reply, medium).url
       return size ? decodePromoThumbnail(reply, medium, mustBeSmall).url : decodePromoImagePayload(reply, medium).url
     } catch (error) {
       journal.assertCurrent()
       const { status, serverCode } = failureFacts(error)
       if (size === 'preview' && status === 422 && serverCode === 'promo_preview_unsupported') {
-        return decodePromoThumbnail(await ask(core, request('thumbnail')), medium).url
+        return decodePromoThumbnail(await whileOpen(core, request('thumbnail')), medium).url
       }
       if (size === true && !mustBeSmall && status === 422) {
-        return decodePromoImagePayload(await ask(core, request()), medium).url
+        return decodePromoImagePayload(await whileOpen(core, request()), medium).url
       }
       throw error
     }

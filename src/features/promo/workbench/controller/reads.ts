@@ -24,7 +24,7 @@ import { readEntrySnapshot, type PromoEntryMode, type PromoEntrySnapshot } from 
 import { stillPending } from './journal'
 import type { WorkbenchOperations } from './operations'
 import { isPendingReply, requireSame } from './replies'
-import { ask, type WorkbenchCore } from './workbench-core'
+import { whileOpen, type WorkbenchCore } from './workbench-core'
 
 const photoSchema = v.object({ operation_key: id, requirement_id: id, media: mediaRef })
 const completedPhoto = v.object({ state: v.literal('completed') })
@@ -72,14 +72,14 @@ export function createWorkbenchReads(
     journal.assertCurrent()
     if (!api.preparationSnapshot) return null
     const isConfirming = purpose === 'confirmation'
-    const reply = await ask(core, api.preparationSnapshot(items, isFresh || isConfirming, purpose))
+    const reply = await whileOpen(core, api.preparationSnapshot(items, isFresh || isConfirming, purpose))
     const snapshot = decodePromoPreparationSnapshot(reply, items)
     for (const { view } of snapshot.items) if (view) rememberView(view)
     return snapshot
   }
 
   const readView = async (viewRef: string): Promise<PromoUseView> => {
-    const view = decodePromoUseView(await ask(core, api.useView(viewRef)))
+    const view = decodePromoUseView(await whileOpen(core, api.useView(viewRef)))
     requireSame([view.view_ref, viewRef])
     return view
   }
@@ -110,7 +110,7 @@ export function createWorkbenchReads(
     observeWorkspace,
     workspace: async (isFresh = false, projection: 'full' | 'bindings' = 'full'): Promise<PromoWorkspace> => {
       journal.assertCurrent()
-      return observeWorkspace(await ask(core, api.workspace(isFresh, projection)))
+      return observeWorkspace(await whileOpen(core, api.workspace(isFresh, projection)))
     },
 
     /** Null when there is none. Only the newest reading counts. */
@@ -148,7 +148,7 @@ export function createWorkbenchReads(
       journal.assertCurrent()
       if (!api.prepareSnapshot) throw new PromoWorkbenchError('制作服务暂未就绪，请稍后重试')
       if (journal.pending()) throw settleFirst()
-      const snapshot = decodePromoPreparationSnapshot(await ask(core, api.prepareSnapshot(items)), items)
+      const snapshot = decodePromoPreparationSnapshot(await whileOpen(core, api.prepareSnapshot(items)), items)
       snapshot.items.forEach(({ view }, index) => {
         if (view?.state !== 'ready') return
         rememberView(view)
@@ -198,7 +198,9 @@ export function createWorkbenchReads(
         }
         const known = check(await readView(viewRef))
         const view =
-          known.state === 'pending' ? check(decodePromoUseView(await ask(core, api.recoverUseView(viewRef)))) : known
+          known.state === 'pending'
+            ? check(decodePromoUseView(await whileOpen(core, api.recoverUseView(viewRef))))
+            : known
         rememberView(view, true)
         return view
       }),
@@ -222,14 +224,14 @@ export function createWorkbenchReads(
       journal.assertCurrent()
       if (limit !== 4 && limit !== 20) throw workbenchDataError()
       return decodePromoCandidatePage(
-        await ask(core, api.candidates({ requirement_id: requirementId, cursor, limit }, isFresh)),
+        await whileOpen(core, api.candidates({ requirement_id: requirementId, cursor, limit }, isFresh)),
       )
     },
 
     /** Null while the server hasn't decided. */
     async startVideo(order: { handoff: PromoVersionRef; language: DubLanguage }): Promise<PromoVideoStart | null> {
       journal.assertCurrent()
-      const reply = await ask(core, api.startVideo(order))
+      const reply = await whileOpen(core, api.startVideo(order))
       if (isPendingReply(reply)) return null
       const start = decodePromoVideoStart(reply, order.handoff)
       requireSame([start.language, order.language])
@@ -239,7 +241,7 @@ export function createWorkbenchReads(
       order: Parameters<typeof api.startVideoAfterAssets>[0],
     ): Promise<PromoVideoStartRequest> {
       journal.assertCurrent()
-      return decodePromoVideoStartRequest(await ask(core, api.startVideoAfterAssets(order)))
+      return decodePromoVideoStartRequest(await whileOpen(core, api.startVideoAfterAssets(order)))
     },
 
     uploadPhoto: (photo: PromoPhotoOrder, signal?: AbortSignal): Promise<string> =>

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
+import { sha256Digest } from '@/lib/decode'
 import type { PromoAssetUse, PromoSelection } from '../records/asset-use'
-import { id, listOf, mediaRef, sha256, text, versionRef, workbenchDecoder } from '../records/fields'
+import { id, listOf, mediaRef, text, versionRef, workbenchDecoder } from '../records/fields'
 import { workbenchDataError } from '../workbench-error'
 import type { PromoConfirmationSnapshot } from './recovery-record'
 
@@ -17,8 +18,8 @@ const packageSchema = v.pipe(
   v.object({
     prepared_ref: id,
     package_ref: id,
-    package_digest: sha256,
-    request_digest: sha256,
+    package_digest: sha256Digest,
+    request_digest: sha256Digest,
     package: v.object({
       id,
       items: v.strictTuple([

@@ -1,7 +1,7 @@
 import { digest, medium, version } from '../records/test-records'
 import { createPromoProductionWorkbench, type PromoWorkbenchDependencies } from './create-production-workbench'
 
-export const refusal = (status: number, serverCode?: string) =>
+export const refusalError = (status: number, serverCode?: string) =>
   Object.assign(new Error('refused'), { status, ...(serverCode && { serverCode }) })
 
 /** What the phone keeps, through every restart. */
@@ -39,7 +39,7 @@ export function openWorkbench(answers: object = {}, phone = createPhone()) {
   return { workbench, phone, sentTo: (call: string) => sent.filter((one) => one.call === call).map(({ body }) => body) }
 }
 
-export const operation = (more: object = {}) => ({
+export const operationReply = (more: object = {}) => ({
   operation_key: 'draw',
   requirement_id: 'umbrella',
   description: '一把旧伞',

@@ -31,7 +31,7 @@ export interface WorkbenchCore {
 }
 
 /** Waits for an answer, which counts only while the workbench is still open. */
-export async function ask<T>({ journal }: Pick<WorkbenchCore, 'journal'>, reply: Promise<T>): Promise<T> {
+export async function whileOpen<T>({ journal }: Pick<WorkbenchCore, 'journal'>, reply: Promise<T>): Promise<T> {
   const answer = await reply
   journal.assertCurrent()
   return answer

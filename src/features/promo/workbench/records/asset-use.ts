@@ -1,9 +1,10 @@
 import * as v from 'valibot'
+import { sha256Digest } from '@/lib/decode'
 import {
   areUnique,
   count,
   creationMode,
-  filled,
+  filledUpTo,
   flag,
   id,
   listOf,
@@ -11,7 +12,6 @@ import {
   optional,
   orNull,
   requirementKind,
-  sha256,
   text,
   versionRef,
   workbenchDecoder,
@@ -53,24 +53,24 @@ export const decodePromoSelection = workbenchDecoder(selectionSchema)
 const AGE_USE = 'promo-character-age-use.v1'
 const LIBRARY_USE = 'promo-personal-library-use.v1'
 
-const relations = listOf(v.object({ role: id, asset_version_ref: id, content_digest: sha256 }), 32)
+const relations = listOf(v.object({ role: id, asset_version_ref: id, content_digest: sha256Digest }), 32)
 const viewFields = v.object({
   view_ref: id,
   state: v.picklist(['pending', 'ready', 'blocked']),
   phase: v.picklist(['preparing', 'view_ready', 'blocked']),
-  view_digest: orNull(sha256),
+  view_digest: orNull(sha256Digest),
   requirement_id: id,
   expected_binding_revision: count,
   origin: v.picklist(['new_result', 'library']),
   save_to_personal_library: flag,
   purpose_version: v.picklist([LIBRARY_USE, AGE_USE]),
-  source: v.object({ work_id: id, version_id: id, title: filled() }),
+  source: v.object({ work_id: id, version_id: id, title: filledUpTo() }),
   dependencies: v.pipe(
     listOf(
       v.object({
         requirement_id: id,
         kind: requirementKind,
-        definition: filled(),
+        definition: filledUpTo(),
         asset_version: versionRef,
         binding_revision: count,
       }),
@@ -92,13 +92,13 @@ const viewFields = v.object({
       dependencies: relations,
     }),
   ),
-  subject_digest: orNull(sha256),
+  subject_digest: orNull(sha256Digest),
   issue_code: orNull(text(128)),
   character: optional(
     v.object({
-      name: filled(200),
-      age_stage: filled(),
-      identity_definition: filled(),
+      name: filledUpTo(200),
+      age_stage: filledUpTo(),
+      identity_definition: filledUpTo(),
       requirement_ids: v.pipe(
         listOf(id, 2000),
         v.check((ids) => areUnique(ids)),

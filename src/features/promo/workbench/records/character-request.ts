@@ -1,5 +1,6 @@
 import * as v from 'valibot'
-import { id, listOf, mediaRef, orNull, sha256, text, workbenchDecoder } from './fields'
+import { sha256Digest } from '@/lib/decode'
+import { id, listOf, mediaRef, orNull, text, workbenchDecoder } from './fields'
 
 const subjectSchema = v.object({
   kind: v.picklist(['character_identity', 'character_look']),
@@ -9,7 +10,7 @@ const subjectSchema = v.object({
 
 export const characterRequestSchema = v.object({
   request_ref: id,
-  request_digest: sha256,
+  request_digest: sha256Digest,
   requirement_id: orNull(id),
   source_requirement_id: orNull(id),
   age_stage: orNull(text(64)),
@@ -24,7 +25,7 @@ export const characterRequestSchema = v.object({
     v.object({
       prepared_ref: id,
       package_ref: id,
-      package_digest: sha256,
+      package_digest: sha256Digest,
       state: v.picklist(['waiting', 'accepted', 'feedback', 'registered']),
       evidence_ref: orNull(id),
       feedback: text(),

@@ -1,9 +1,9 @@
 import * as v from 'valibot'
+import { sha256Digest } from '@/lib/decode'
 import { DUB_LANGUAGES } from '../dub-languages'
 import { workbenchDataError } from '../workbench-error'
 
 export const WORKBENCH_ID_PATTERN = /^[A-Za-z0-9][A-Za-z0-9_.-]{0,95}$/
-export const SHA256_HEX_PATTERN = /^[a-f0-9]{64}$/
 
 /** A number beyond those that are exact. */
 const DECIMAL_COUNT = /^[1-9]\d{0,19}$/
@@ -14,9 +14,8 @@ export const text = (limit = 4000) =>
     v.maxLength(limit),
     v.check((value) => !value.includes('\0')),
   )
-export const filled = (limit = 4000) => v.pipe(text(limit), v.regex(/\S/))
+export const filledUpTo = (limit = 4000) => v.pipe(text(limit), v.regex(/\S/))
 export const id = v.pipe(v.string(), v.regex(WORKBENCH_ID_PATTERN))
-export const sha256 = v.pipe(v.string(), v.regex(SHA256_HEX_PATTERN))
 export const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 export const flag = v.boolean()
 export const listOf = <Schema extends v.GenericSchema>(entry: Schema, limit: number) =>
@@ -43,10 +42,10 @@ export const uniqueIds = (limit = 2000) =>
     v.check((ids) => areUnique(ids)),
   )
 
-export const versionRef = v.object({ ref: id, sha256 })
+export const versionRef = v.object({ ref: id, sha256: sha256Digest })
 export const mediaRef = v.object({
   media_version_ref: id,
-  sha256,
+  sha256: sha256Digest,
   byte_count: v.pipe(v.string(), v.regex(DECIMAL_COUNT)),
   role: optional(id),
 })

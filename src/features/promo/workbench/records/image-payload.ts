@@ -1,6 +1,7 @@
 import * as v from 'valibot'
+import { sha256Digest } from '@/lib/decode'
 import { PromoWorkbenchError, workbenchDataError } from '../workbench-error'
-import { count, mediaRef, sha256, workbenchDecoder, type PromoMediaRef } from './fields'
+import { count, mediaRef, workbenchDecoder, type PromoMediaRef } from './fields'
 
 const MAX_IMAGE_BYTES = 8_388_608
 const MAX_ADDRESS_LENGTH = 12_582_912
@@ -16,7 +17,7 @@ const imageSchema = v.pipe(
   v.object({
     url: v.pipe(v.string(), v.maxLength(MAX_ADDRESS_LENGTH)),
     mime_type: v.picklist(['image/png', 'image/jpeg', 'image/webp']),
-    sha256,
+    sha256: sha256Digest,
     byte_count: v.pipe(count, v.maxValue(MAX_IMAGE_BYTES)),
   }),
   v.check(({ url, mime_type: type }) => {

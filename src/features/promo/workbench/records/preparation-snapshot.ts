@@ -1,15 +1,16 @@
 import * as v from 'valibot'
-import { id, orNull, sha256, text, versionRef, listOf, mediaRef, count, workbenchDecoder } from './fields'
+import { sha256Digest } from '@/lib/decode'
+import { id, orNull, text, versionRef, listOf, mediaRef, count, workbenchDecoder } from './fields'
 import type { PromoVersionRef } from './fields'
 import { useViewSchema, type PromoUseView } from './asset-use'
 import { workbenchDataError } from '../workbench-error'
 
 const snapshotSchema = v.object({
-  scope_revision: sha256,
-  revision: sha256,
+  scope_revision: sha256Digest,
+  revision: sha256Digest,
   items: listOf(
     v.object({
-      candidate_key: sha256,
+      candidate_key: sha256Digest,
       state: v.picklist(['missing', 'pending', 'ready', 'blocked']),
       view: orNull(useViewSchema),
       issue_code: orNull(text(128)),
@@ -19,6 +20,7 @@ const snapshotSchema = v.object({
 })
 /** The views of several candidates, in the order in which they were asked for. */
 export type PromoPreparationSnapshot = v.InferOutput<typeof snapshotSchema>
+export type PromoPreparedItem = PromoPreparationSnapshot['items'][number]
 type SnapshotItem = PromoPreparationSnapshot['items'][number]
 
 interface WantedView {

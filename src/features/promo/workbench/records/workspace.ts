@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { sha256Digest } from '@/lib/decode'
 import { requirementAgeStage } from '../requirement-rules'
 import {
   areUnique,
@@ -11,7 +12,6 @@ import {
   optional,
   orNull,
   requirementKind,
-  sha256,
   text,
   uniqueIds,
   versionRef,
@@ -120,7 +120,7 @@ const workspaceFields = v.object({
   /** The whole-batch confirmation that is still running. */
   asset_confirmation_pending: optional(id),
   asset_confirmation_background_pending: onlyTrue,
-  asset_confirmation_scope: optional(sha256),
+  asset_confirmation_scope: optional(sha256Digest),
   video_start_request: optional(videoStartRequestSchema),
   /** Rises when the library has changed. */
   catalog_revision: v.exactOptional(v.pipe(v.string(), v.regex(/^(0|[1-9]\d{0,18})$/))),

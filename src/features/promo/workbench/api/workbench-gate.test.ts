@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createPromoResponseCache } from '../../response-cache'
 import { createPromoAssetWorkbenchEndpoints } from './endpoints'
-import { createWorkbenchGate } from './request-gate'
+import { createWorkbenchGate } from './workbench-gate'
 import { assetWorkbenchRouteTimeout } from './route-timeout'
 
 beforeEach(() => void vi.useFakeTimers())

@@ -6,18 +6,18 @@ import { capturePromoLease } from '../../promo-lease'
 import { decodePromoCreation, type PromoCreationRecord } from '../creation-record'
 import { PROMO_POINTS_POLICY } from '../fetch-productions'
 import { PromoServiceError, toPromoServiceError } from '../promo-service-error'
-import { readPreparationRecord, type PromoPreparationRecord, type WantedRecord } from './recovery-record'
+import { readPreparationRecord, type PromoPreparationRecord, type WantedRecord } from './preparation-record'
 import { createRecoveryStorage } from './recovery-storage'
 
 export const PROMO_CREATIONS_PATH = '/api/v1/promo-creations'
 
 /** The request took no effect: the notes that waited for its outcome can go. */
-export const isRefused = ({ status = 0 }: PromoServiceError): boolean => [401, 403, 404, 409, 422].includes(status)
+export const hadNoEffect = ({ status = 0 }: PromoServiceError): boolean => [401, 403, 404, 409, 422].includes(status)
 
-export type PreparationCore = ReturnType<typeof createPreparationCore>
+export type PreparationClientCore = ReturnType<typeof createPreparationClientCore>
 
 /** One production of one owner: the newest record of it, and what its creator has begun, which outlives a restart. */
-export function createPreparationCore(wanted: WantedRecord, ownerId: string) {
+export function createPreparationClientCore(wanted: WantedRecord, ownerId: string) {
   const { source } = wanted
   const lease = capturePromoLease(ownerId)
   const place = { lane: lease.scope.lane, origin: lease.scope.origin, ownerId }

@@ -5,10 +5,10 @@ import { createImageLoads } from './image-loads'
 import { createPriorityPool } from './priority-pool'
 import type { PromoPreparationContext, PromoPreparationDependencies, PromoPreparationState } from './preparation-types'
 
-export type PreparationCore = ReturnType<typeof createPreparationCore>
+export type AssetPreparationCore = ReturnType<typeof createAssetPreparationCore>
 
 /** What all that prepares the assets of one production shares. */
-export function createPreparationCore(dependencies: PromoPreparationDependencies) {
+export function createAssetPreparationCore(dependencies: PromoPreparationDependencies) {
   const { api, current } = dependencies
   const contexts = new Map<string, PromoPreparationContext>()
   const images = createImageLoads(guard)

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { assetUse, completedUse, refusal } from '../../workbench/controller/test-workbench'
+import { assetUse, completedUse, refusalError } from '../../workbench/controller/test-workbench'
 import { digest, version } from '../../workbench/records/test-records'
 import { operation } from '../../workbench/tiles/test-stage'
 import { ShownPicture } from '../preparation/test-preparation'
@@ -43,7 +43,7 @@ it.each([
 
 it('asks the server ever less often while it fails, until it knows what became of the choice', async () => {
   const { assets, server, page, observe, asked, sentTo } = await open(
-    { uses: refusal(500) },
+    { uses: refusalError(500) },
     { operations: [used(['a'], { use_state: 'pending' })] },
   )
   await vi.advanceTimersByTimeAsync(3000 + 6000 + 12_000 + 24_000)

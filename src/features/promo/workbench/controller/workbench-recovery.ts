@@ -10,14 +10,19 @@ import type { PromoOperation } from '../records/operation'
 import { isPromoOperationUnstarted, isPromoRunAdvanced, isPromoRunResumable } from '../run-states'
 import { workbenchDataError, PromoWorkbenchError } from '../workbench-error'
 import { stillPending } from './journal'
-import { isUnknownOperation, type Sending, type WorkbenchAnswer, type WorkbenchOperations } from './operations'
+import {
+  isUnknownOperation,
+  type IntentOf,
+  type IntentSending,
+  type WorkbenchAnswer,
+  type WorkbenchOperations,
+} from './operations'
 import { observeSelection, requireSame } from './replies'
 import type { PromoUseIntent } from './recovery-record'
-import { ask, type WorkbenchCore } from './workbench-core'
+import { whileOpen, type WorkbenchCore } from './workbench-core'
 
-type Intent<Action extends PromoWorkbenchIntent['action']> = Extract<PromoWorkbenchIntent, { action: Action }>
 type GenerationRef = Pick<PromoOperation, 'operation_key' | 'requirement_id'>
-const AGAIN: Sending = { isFresh: false, wasMissing: true }
+const AGAIN: IntentSending = { isFresh: false, wasMissing: true }
 
 const isNotFound = (error: unknown): boolean => failureFacts(error).status === 404
 
@@ -33,9 +38,10 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
   const { api, journal, caches } = core
   const { send, applyUse, applyHandoff, generation } = operations
 
-  const readUse = async (key: string): Promise<PromoAssetUse> => decodePromoAssetUse(await ask(core, api.use(key)))
+  const readUse = async (key: string): Promise<PromoAssetUse> =>
+    decodePromoAssetUse(await whileOpen(core, api.use(key)))
   const readSelection = async (kind: string, key: string): Promise<PromoSelection> =>
-    decodePromoSelection(await ask(core, api.selection(kind, key)))
+    decodePromoSelection(await whileOpen(core, api.selection(kind, key)))
 
   async function goOn(operation: PromoOperation, mayResend: () => boolean): Promise<WorkbenchAnswer> {
     if (!isPromoRunResumable(operation) || !mayResend()) return operation
@@ -52,7 +58,7 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
     return send(intent, { isFresh: true, requirementId: operation.requirement_id })
   }
 
-  async function recoverGenerate(intent: Intent<'generate'>, mayResend: () => boolean): Promise<WorkbenchAnswer> {
+  async function recoverGenerate(intent: IntentOf<'generate'>, mayResend: () => boolean): Promise<WorkbenchAnswer> {
     const { operation_key: key, requirement_id: requirementId, use_on_success: isUsed } = intent.command
     let operation: PromoOperation
     try {
@@ -68,14 +74,14 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
   }
 
   async function recoverResume(
-    intent: Intent<'resume'>,
+    intent: IntentOf<'resume'>,
     mayResend: () => boolean,
     expectedId?: string,
   ): Promise<WorkbenchAnswer | null> {
     const { operation_key: key, expected_run_revision: revision } = intent.command
     const operation = await generation(key, expectedId)
     const { run, state, requirement_id: requirementId } = operation
-    const again: Sending = { isFresh: false, requirementId }
+    const again: IntentSending = { isFresh: false, requirementId }
     if (isPromoOperationUnstarted(operation) && revision === 0) return mayResend() ? send(intent, again) : operation
     if (!run) throw workbenchDataError()
     if (isPromoRunAdvanced(operation, revision)) {
@@ -87,7 +93,7 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
     return mayResend() ? send(intent, { ...again, wasMissing: true }) : null
   }
 
-  async function recoverHandoff(intent: Intent<'handoff'>, isReading: boolean): Promise<WorkbenchAnswer> {
+  async function recoverHandoff(intent: IntentOf<'handoff'>, isReading: boolean): Promise<WorkbenchAnswer> {
     const key = intent.command.operation_key
     let selection: PromoSelection
     try {
@@ -100,7 +106,7 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
     requireSame([selection.operation_key, key])
     if (intent.pinRef && pinRef) requireSame([pinRef, intent.pinRef])
     const mustAsk = !isReading && selection.state === 'pending' && pinRef
-    return applyHandoff(intent, mustAsk ? await ask(core, api.recoverSelection(pinRef)) : selection)
+    return applyHandoff(intent, mustAsk ? await whileOpen(core, api.recoverSelection(pinRef)) : selection)
   }
 
   async function recoverUse(intent: PromoUseIntent, isReading: boolean): Promise<WorkbenchAnswer> {
@@ -116,16 +122,16 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
     if (isReading || use.state === 'completed' || use.state === 'unbound') return applyUse(intent, use)
     const known = { ...intent, canonicalKey: use.operation_key }
     journal.write({ pending: known })
-    return applyUse(known, await ask(core, api.recoverUse(use.operation_key)))
+    return applyUse(known, await whileOpen(core, api.recoverUse(use.operation_key)))
   }
 
-  async function recoverSelect(intent: Intent<'select'>, isReading: boolean): Promise<WorkbenchAnswer> {
+  async function recoverSelect(intent: IntentOf<'select'>, isReading: boolean): Promise<WorkbenchAnswer> {
     const { command, canonicalKey, pinRef, kind } = intent
     let selection: PromoSelection
     try {
       selection =
         !isReading && pinRef
-          ? decodePromoSelection(await ask(core, api.recoverSelection(pinRef)))
+          ? decodePromoSelection(await whileOpen(core, api.recoverSelection(pinRef)))
           : await readSelection(kind, canonicalKey ?? command.operation_key)
     } catch (error) {
       if (isReading || !isNotFound(error)) throw error
@@ -230,7 +236,7 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
     /** Takes up a handoff that another visit has begun. */
     adoptHandoffRecovery({ pin_ref: pinRef, ...command }: PromoHandoffRecovery): boolean {
       journal.assertCurrent()
-      const intent = validatePromoWorkbenchIntent({ action: 'handoff', command, pinRef }) as Intent<'handoff'>
+      const intent = validatePromoWorkbenchIntent({ action: 'handoff', command, pinRef }) as IntentOf<'handoff'>
       const pending = journal.pending()
       if (pending) {
         if (pending.action !== 'handoff' || pending.command.operation_key !== command.operation_key) return false

@@ -26,10 +26,10 @@ const SLOW_AFTER_MS = 8000
 
 const hasEnded = (state: PromoAssetUse['state'] | undefined): boolean => state === 'completed' || state === 'unbound'
 
-export type AssetUses = ReturnType<typeof createAssetUses>
+export type ChoiceFollower = ReturnType<typeof createChoiceFollower>
 
 /** Follows what becomes of choices at the server. */
-export function createAssetUses(
+export function createChoiceFollower(
   options: PromoAssetWorkbenchOptions,
   core: AssetsCore,
   { tiles, preview, cards }: UsesParts,
