@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { controlNetwork } from '../bench/network'
 import { openApp } from './support/app'
 import { readFilmMark } from './support/film-mark'
-import { openFeed, showsPicture, waitForFailure, waitForSecond, WATCHED, watchPicture } from './support/watching'
+import { listenForFailure, openFeed, showsPicture, waitForSecond, WATCHED, watchPicture } from './support/watching'
 
 const EPISODE = 'releaseId=drama-umbrella&episodeId=drama-umbrella-e1'
 const CARD = '.card-frame:not([inert])'
@@ -41,9 +41,10 @@ it('goes on at the same second with a new address when its own is refused', asyn
   await service.fail({ path: PIECES, does: 'slow', bytesPerSecond: 250_000 })
   await waitForSecond(page, 1)
   await service.clearFaults()
+  const { waitForFailure, waitForReturn } = await listenForFailure(page)
   await service.fail({ path: PIECES, does: 'expire' })
-  const second = await waitForFailure(page)
-  expect(await waitForSecond(page, 0)).toBeCloseTo(second, 0)
+  const second = await waitForFailure()
+  expect(await waitForReturn()).toBeCloseTo(second, 0)
   expect(await page.locator(WATCHED).evaluate(readFilmMark)).toMatchObject({ film: 1 })
 })
 
@@ -52,15 +53,16 @@ it('keeps picture and place while the network is away, and goes on when asked to
   await service.fail({ path: PIECES, does: 'slow', bytesPerSecond: 250_000 })
   await waitForSecond(page, 2)
   const setNetwork = await controlNetwork(page)
+  const { waitForFailure, waitForReturn } = await listenForFailure(page)
   await setNetwork('offline')
   const retry = page.getByRole('button', { name: '重试播放' })
   await retry.waitFor()
-  const second = await waitForFailure(page)
+  const second = await waitForFailure()
   expect(await showsPicture(page)).toBe(true)
   await setNetwork('free')
   await page.getByText('网络不太稳定，请重试').waitFor()
   await retry.tap()
-  expect(await waitForSecond(page, 0)).toBeCloseTo(second, 0)
+  expect(await waitForReturn()).toBeCloseTo(second, 0)
 })
 
 it('reports the second at which an episode was left', async () => {

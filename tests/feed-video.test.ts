@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { controlNetwork } from '../bench/network'
-import { openFeed, showsPicture, waitForFailure, waitForSecond, WATCHED } from './support/watching'
+import { listenForFailure, openFeed, showsPicture, waitForSecond, WATCHED } from './support/watching'
 
 const PREPARED = 'video[data-prepared-opening]'
 
@@ -44,9 +44,10 @@ it('goes on at the same second when the network is back', async () => {
   }
   await waitForSecond(page, 1)
   const setNetwork = await controlNetwork(page)
+  const { waitForFailure, waitForReturn } = await listenForFailure(page)
   await setNetwork('offline')
-  const second = await waitForFailure(page)
+  const second = await waitForFailure()
   expect(await showsPicture(page)).toBe(true)
   await setNetwork('free')
-  expect(await waitForSecond(page, 0)).toBeCloseTo(second, 0)
+  expect(await waitForReturn()).toBeCloseTo(second, 0)
 })

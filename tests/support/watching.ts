@@ -23,13 +23,33 @@ export async function waitForSecond(page: Page, from: number): Promise<number> {
   return Number(await second.jsonValue())
 }
 
-/** Waits until the watched video has failed, and gives the second where it stood. */
-export async function waitForFailure(page: Page): Promise<number> {
-  const second = await page.waitForFunction((watched) => {
-    const video = document.querySelector<HTMLVideoElement>(watched)
-    return video?.error && video.currentTime
+/**
+ * Listens from now on for a failure of the watched video. Listen before anything goes wrong: the app may have put another
+ * video there before the next frame is drawn, and a busy machine draws few.
+ */
+export async function listenForFailure(page: Page) {
+  const heard = await page.evaluateHandle((watched) => {
+    const seconds: { failed?: number; wentOn?: number } = {}
+    // These events don't bubble.
+    for (const type of ['error', 'playing', 'seeked', 'timeupdate']) document.addEventListener(type, listen, true)
+    function listen({ target: video }: Event): void {
+      if (!(video instanceof HTMLVideoElement) || !video.matches(watched)) return
+      if (video.error) seconds.failed ??= video.currentTime
+      else if (seconds.failed === undefined || video.paused || video.seeking || !video.currentTime) return
+      else seconds.wentOn ??= video.currentTime
+    }
+    return seconds
   }, WATCHED)
-  return Number(await second.jsonValue())
+  const waitFor = async (name: 'failed' | 'wentOn'): Promise<number> => {
+    await page.waitForFunction(([seconds, wanted]) => seconds[wanted] !== undefined, [heard, name] as const)
+    return (await heard.jsonValue())[name] ?? Number.NaN
+  }
+  return {
+    /** Gives the second where the video stood. */
+    waitForFailure: () => waitFor('failed'),
+    /** Gives the second from which it, or the one in its place, plays on. */
+    waitForReturn: () => waitFor('wentOn'),
+  }
 }
 
 /** Whether there is more than one colour where only the video is to be seen. Films make large files, a plain area none. */
