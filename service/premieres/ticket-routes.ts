@@ -3,7 +3,7 @@ import type {
   premiereEntrySchema,
   publicDetailSchema,
   ticketCommandSchema,
-  ticketSchema,
+  premiereTicketSchema,
   TicketOperation,
 } from '@/features/launch/tickets/entry-records'
 import { dramaAssetIdOf } from '../creation/dramas/finished-drama'
@@ -34,7 +34,7 @@ function describeChange({ premiereId }: Evening, ticket: Ticket) {
   }
 }
 
-function describeTicket(evening: Evening, ticket: Ticket, { name }: Person): Reply<typeof ticketSchema> {
+function describeTicket(evening: Evening, ticket: Ticket, { name }: Person): Reply<typeof premiereTicketSchema> {
   const startsAt = isoTime(evening.startsAtMs)
   return {
     ...describeChange(evening, ticket),

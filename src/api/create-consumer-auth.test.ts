@@ -4,7 +4,7 @@ import { ApiClientError } from './api-client-error'
 import { createConsumerAuth, type ConsumerAuthHooks } from './create-consumer-auth'
 import { createServiceRuntime } from './service-runtime'
 import type { SessionEvent } from './session-holder'
-import { createTestService, refusal, type Answer, type SentRequest } from './test-service'
+import { createTestService, refusalReply, type Answer, type SentRequest } from './test-service'
 
 const REFRESH = '/api/v1/auth/refresh'
 const CLOSURE = '/api/v1/account-closure'
@@ -20,7 +20,7 @@ interface Phone {
 }
 
 function openApp({ backend = createMemoryTokenStore(), answers = {}, hooks = {}, reviewOrigin }: Phone = {}) {
-  const service = createTestService((request) => answers[request.path]?.(request) ?? refusal(404, 'not_found'))
+  const service = createTestService((request) => answers[request.path]?.(request) ?? refusalReply(404, 'not_found'))
   const settings = { LUMO_API_BASE_URL: 'https://api.test', REVIEW_API_ORIGIN: reviewOrigin }
   const { captureScope, lanes: switcher } = createServiceRuntime(settings, true)
   const auth = createConsumerAuth({
@@ -64,9 +64,9 @@ describe('after a restart', () => {
   })
 
   it.each<[string, Answer, object, string | null]>([
-    ['a refused token', refusal(403, 'forbidden'), { state: 'anonymous', reason: 'invalid_credential' }, null],
-    ['a server in trouble', refusal(503, 'down'), { state: 'retryable', reason: 'server' }, 'r1'],
-    ['a busy server', refusal(429, 'rate_limited'), { state: 'retryable', reason: 'rate_limited' }, 'r1'],
+    ['a refused token', refusalReply(403, 'forbidden'), { state: 'anonymous', reason: 'invalid_credential' }, null],
+    ['a server in trouble', refusalReply(503, 'down'), { state: 'retryable', reason: 'server' }, 'r1'],
+    ['a busy server', refusalReply(429, 'rate_limited'), { state: 'retryable', reason: 'rate_limited' }, 'r1'],
   ])('meets %s', async (_name, answer, outcome, stored) => {
     const app = openApp({ backend: await phoneWith('r1'), answers: { [REFRESH]: () => answer } })
     expect(await app.restoreSessionState()).toEqual(outcome)
@@ -77,7 +77,7 @@ describe('after a restart', () => {
   it.each<[string, Answer, string, boolean]>([
     ['runs', { body: { data: { closureId: 'c', state: 'cooling_off' } } }, 'closure_pending', true],
     ['was called off', { body: { data: { closureId: 'c', state: 'cancelled' } } }, 'authenticated', false],
-    ['cannot be asked about', refusal(500, 'down'), 'retryable', false],
+    ['cannot be asked about', refusalReply(500, 'down'), 'retryable', false],
   ])('heeds that the closure of the account %s', async (_name, answer, state, isPending) => {
     const answers = { [CLOSURE]: () => answer, [REFRESH]: () => renewed }
     const app = openApp({ backend: await phoneWith('r1'), answers })
@@ -87,7 +87,7 @@ describe('after a restart', () => {
   })
 
   it('spends the stored token once, though two links ask for the session', async () => {
-    const answers = [renewed, refusal(401, 'refresh_replay_detected')]
+    const answers = [renewed, refusalReply(401, 'refresh_replay_detected')]
     const app = openApp({ backend: await phoneWith('r1'), answers: { [REFRESH]: () => answers.shift() ?? {} } })
     const outcomes = await Promise.all([app.restoreSessionState(), app.restoreSessionState()])
     expect(outcomes).toEqual([{ state: 'authenticated' }, { state: 'authenticated' }])
@@ -141,7 +141,7 @@ describe('another user signs in', () => {
     let refuse = (_answer: Answer): void => undefined
     const answers = { [REFRESH]: () => new Promise<Answer>((resolve) => (refuse = resolve)) }
     const write = async (text: string): Promise<void> => {
-      refuse(refusal(401, 'invalid_refresh_token'))
+      refuse(refusalReply(401, 'invalid_refresh_token'))
       await nextTask()
       await memory.write(text)
     }
@@ -160,7 +160,7 @@ describe('another user signs in', () => {
       await nextTask()
       await memory.write(text)
     }
-    const answers = { '/mine': () => refusal(401, 'unauthorized'), [REFRESH]: () => renewed }
+    const answers = { '/mine': () => refusalReply(401, 'unauthorized'), [REFRESH]: () => renewed }
     const app = openApp({ backend: { ...memory, write }, answers })
     await app.signIn().commit(ana)
     const signingIn = app.signIn().commit(ben)
@@ -195,8 +195,8 @@ describe('the session ends', () => {
   })
 
   it('when the server refuses to refresh it', async () => {
-    const refused = () => refusal(401, 'refresh_token_expired')
-    const app = openApp({ answers: { '/mine': () => refusal(401, 'unauthorized'), [REFRESH]: refused } })
+    const refused = () => refusalReply(401, 'refresh_token_expired')
+    const app = openApp({ answers: { '/mine': () => refusalReply(401, 'unauthorized'), [REFRESH]: refused } })
     await app.signIn().commit(ana)
     await expect(app.lanes.client.request('/mine')).rejects.toMatchObject({ code: 'refresh_token_expired' })
     expect(app.events).toEqual(['updated', 'refresh_token_expired'])

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { createRequestClient, type RequestClientOptions } from './request-client'
 import type { ApiRequestOptions } from './request-types'
 import { createSessionHolder, type SessionEvent } from './session-holder'
-import { createTestService, refusal, type Answer, type SentRequest } from './test-service'
+import { createTestService, refusalReply, type Answer, type SentRequest } from './test-service'
 
 const REFRESH = '/api/v1/auth/refresh'
 
@@ -28,7 +28,9 @@ function openClient(
 function strictService(refresh: () => Answer | Promise<Answer>) {
   return (request: SentRequest): Answer | Promise<Answer> => {
     if (request.path === REFRESH) return refresh()
-    return request.headers.Authorization === 'Bearer new' ? { body: { data: 'fine' } } : refusal(401, 'unauthorized')
+    return request.headers.Authorization === 'Bearer new'
+      ? { body: { data: 'fine' } }
+      : refusalReply(401, 'unauthorized')
   }
 }
 
@@ -39,7 +41,7 @@ it("lets a browser's guest read what is public while nobody knows yet who they a
   const nobody = createSessionHolder('consumer')
   const answer = ({ path, headers }: SentRequest): Answer | Promise<Answer> => {
     if (path === REFRESH) return new Promise((resolve) => setTimeout(() => resolve(renewed), 1500))
-    if (path === '/mine' && !headers.Authorization) return refusal(401, 'unauthorized')
+    if (path === '/mine' && !headers.Authorization) return refusalReply(401, 'unauthorized')
     return { body: { data: headers.Authorization ?? 'as a guest' } }
   }
   const { client } = openClient(answer, { channel: 'web', session: nobody })
@@ -77,7 +79,7 @@ describe('a refused access token', () => {
   })
 
   it('ends the session once when the refresh token is refused too', async () => {
-    const { client, events, sentTo } = openClient(strictService(() => refusal(401, 'invalid_refresh_token')))
+    const { client, events, sentTo } = openClient(strictService(() => refusalReply(401, 'invalid_refresh_token')))
     const outcomes = await Promise.allSettled(tenRequests.map((path) => client.request(path)))
     for (const outcome of outcomes) expect(outcome).toMatchObject({ reason: { code: 'refresh_failed' } })
     expect(events).toEqual([{ type: 'session_invalidated', realm: 'consumer', reason: 'refresh_failed' }])
@@ -85,7 +87,7 @@ describe('a refused access token', () => {
   })
 
   it.each([
-    ['a server in trouble', refusal(503, 'down'), 'unknown_error'],
+    ['a server in trouble', refusalReply(503, 'down'), 'unknown_error'],
     ['a reply without a token', { body: { data: {} } }, 'refresh_failed'],
   ])('keeps the session after %s', async (_name, answer, code) => {
     const { client, events, session } = openClient(strictService(() => answer))
@@ -95,7 +97,7 @@ describe('a refused access token', () => {
   })
 
   it('is told to a guest as it was, in a browser and on a phone', async () => {
-    const answer = strictService(() => refusal(401, 'refresh_token_required'))
+    const answer = strictService(() => refusalReply(401, 'refresh_token_required'))
     const browser = openClient(answer, { channel: 'web' })
     await expect(browser.client.request('/items')).rejects.toMatchObject({ code: 'unauthorized', status: 401 })
     expect(browser.events).toEqual([])
@@ -107,7 +109,7 @@ describe('a refused access token', () => {
   })
 
   it('is not refreshed a second time', async () => {
-    const answer = (request: SentRequest) => (request.path === REFRESH ? renewed : refusal(401, 'unauthorized'))
+    const answer = (request: SentRequest) => (request.path === REFRESH ? renewed : refusalReply(401, 'unauthorized'))
     const { client, sentTo } = openClient(answer)
     await expect(client.request('/items')).rejects.toMatchObject({ code: 'unauthorized', status: 401 })
     expect(sentTo(REFRESH)).toHaveLength(1)
@@ -164,7 +166,7 @@ it.each<[string, ApiRequestOptions, Answer, unknown]>([
 })
 
 it('tells a refused picture by its JSON error', async () => {
-  const { client } = openClient(() => ({ ...refusal(404, 'not_found'), headers: jpeg }))
+  const { client } = openClient(() => ({ ...refusalReply(404, 'not_found'), headers: jpeg }))
   await expect(client.request('/picture', { responseMode: 'image' })).rejects.toMatchObject({ serverCode: 'not_found' })
 })
 

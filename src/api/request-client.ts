@@ -3,7 +3,7 @@ import { ApiClientError } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
 import { createNativeFetcher } from './native-fetcher'
 import type { ApiRequestOptions, ApiResponse } from './request-types'
-import { envelopeData, sendRequest, type Sending, type ServerReply } from './send-request'
+import { envelopeData, sendRequest, type OutgoingRequest, type ServerReply } from './send-request'
 import type { Realm, SessionHolder, SessionLease } from './session-holder'
 import { createSessionRefresh, isGuestRefusal, type RefreshSettings } from './session-refresh'
 
@@ -56,7 +56,7 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
     return { data, status: reply.status, requestId, headers: reply.headers }
   }
 
-  async function sendInSession(path: string, sending: Sending, lease: SessionLease): Promise<ServerReply> {
+  async function sendInSession(path: string, sending: OutgoingRequest, lease: SessionLease): Promise<ServerReply> {
     const { requestId, signal, skipAuthRefresh = false } = sending
     // Every wait may outlive the session.
     const inSession = async <T>(step: Promise<T>): Promise<T> => {

@@ -11,7 +11,7 @@ export interface Transport {
   timeoutMs: number
 }
 
-export interface Sending extends ApiRequestOptions {
+export interface OutgoingRequest extends ApiRequestOptions {
   requestId: string
   accessToken?: string
 }
@@ -30,7 +30,7 @@ const REQUEST_TEXTS = { timeout: 'Request timed out', aborted: 'Request aborted'
 export async function sendRequest(
   transport: Transport,
   path: string,
-  sending: Sending,
+  sending: OutgoingRequest,
   texts = REQUEST_TEXTS,
 ): Promise<ServerReply> {
   const { requestId, signal, responseMode, timeoutMs = transport.timeoutMs } = sending
@@ -68,7 +68,7 @@ export function joinApiUrl(base: string, path: string): string {
   return base.replace(/\/$/, '') + (path.startsWith('/') ? path : `/${path}`)
 }
 
-function buildInit({ channel }: Transport, sending: Sending, signal: AbortSignal): FetchInit {
+function buildInit({ channel }: Transport, sending: OutgoingRequest, signal: AbortSignal): FetchInit {
   const { method = 'GET', body, auth, timeoutMs } = sending
   const ownCredentials = channel === 'web' ? 'include' : 'same-origin'
   return {
@@ -81,7 +81,7 @@ function buildInit({ channel }: Transport, sending: Sending, signal: AbortSignal
   }
 }
 
-function buildHeaders({ headers, body, requestId, accessToken }: Sending): Record<string, string> {
+function buildHeaders({ headers, body, requestId, accessToken }: OutgoingRequest): Record<string, string> {
   const all: Record<string, string> = { ...headers, 'X-Request-ID': requestId }
   if (accessToken) all.Authorization = `Bearer ${accessToken}`
   const hasContentType = Object.keys(all).some((name) => name.toLowerCase() === 'content-type')

@@ -36,4 +36,7 @@ function whenAborted(signal: AbortSignal): Promise<never> {
   })
 }
 
-export const refusal = (status: number, code: string): Answer => ({ status, body: { error: { code, message: code } } })
+export const refusalReply = (status: number, code: string): Answer => ({
+  status,
+  body: { error: { code, message: code } },
+})

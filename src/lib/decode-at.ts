@@ -53,21 +53,21 @@ export function exactRecord<Fields extends v.ObjectEntries>(fields: Fields) {
   )
 }
 
-export const filled = v.pipe(v.string(' must be non-empty'), v.regex(/\S/, ' must be non-empty'))
+export const filledField = v.pipe(v.string(' must be non-empty'), v.regex(/\S/, ' must be non-empty'))
 
-export function wholeNumber(least: number) {
+export function wholeNumberField(least: number) {
   const message = ` must be a safe integer >= ${least}`
   return v.pipe(v.number(message), v.safeInteger(message), v.minValue(least, message))
 }
 
 const INSTANT = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d{1,9})?(?:Z|[+-]\d\d:\d\d)$/
 
-export const isoInstant = v.pipe(
-  filled,
+export const isoInstantField = v.pipe(
+  filledField,
   v.check((text) => INSTANT.test(text) && !Number.isNaN(Date.parse(text)), ' must be an ISO instant'),
 )
 
 /** An instant that is on the calendar, kept as it was sent. */
-export const strictInstant = v.pipe(filled, v.check(isStrictInstant, ' must be an ISO instant'))
+export const strictInstantField = v.pipe(filledField, v.check(isStrictInstant, ' must be an ISO instant'))
 
-export const textOrNull = v.nullish(v.string(' must be a string or null'), null)
+export const textOrNullField = v.nullish(v.string(' must be a string or null'), null)

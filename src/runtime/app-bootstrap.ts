@@ -13,7 +13,7 @@ import { createLaunchRunner, type LaunchRunner } from './app-bootstrap/launch-ru
 import { resolveColdLaunch } from './app-bootstrap/launch-source'
 import type { BootstrapContext, SessionRestoreOutcome } from './app-bootstrap/launch-types'
 import { createNativeLinkQueue } from './app-bootstrap/native-link-queue'
-import { navigateFirst, rememberNextDayOwner } from './app-bootstrap/navigate-first'
+import { navigateFirst, startNextDayRecommendation } from './app-bootstrap/navigate-first'
 import { readPublicLink } from './app-bootstrap/public-link'
 import { resolveLink, takeWaitingLink } from './app-bootstrap/resolve-link'
 import { neighbours } from './neighbours'
@@ -71,7 +71,7 @@ export async function welcomeBack(): Promise<void> {
   afterFirstPicture(() => void neighbours.referrals?.finish())
   restoreLoginIdentity()
   leaveSignInForm()
-  if (accountConnections.aiConsent?.isReady() ?? true) await rememberNextDayOwner()
+  if (accountConnections.aiConsent?.isReady() ?? true) await startNextDayRecommendation()
 }
 
 /** The user of the newest link. One that came after the start moves them wherever they are. */

@@ -1,5 +1,5 @@
 import { SAMPLE_ACCEPT_TEXTS } from '@/features/cast/acceptance/accept-texts'
-import { SAMPLE_FRIENDS, SAMPLE_ROLES as INVITED_ROLES } from '@/features/cast/inviting/sample-people'
+import { SAMPLE_FRIENDS, SAMPLE_INVITE_ROLES as INVITED_ROLES } from '@/features/cast/inviting/sample-people'
 import { toCastRoleRow } from '@/features/cast/labels'
 import type { CastInvitationSummary } from '@/features/cast/records'
 import { COMPLETE_TEXTS } from '@/features/cast/material/complete-texts'
@@ -7,7 +7,7 @@ import { SAMPLE_UPLOAD_TEXTS } from '@/features/cast/material/upload-texts'
 import { SAMPLE_REVIEW } from '@/features/cast/review/review-texts'
 import { sampleConfirmedContext } from '@/features/cast/roles/confirmed-context'
 import { pendingRecordOf, rejectedRecordOf, reuploadRecordOf } from '@/features/cast/roles/record-contexts'
-import { SAMPLE_ROLES } from '@/features/cast/roles/role-versions'
+import { SAMPLE_ROLE_VERSIONS } from '@/features/cast/roles/role-versions'
 import { SAMPLE_RECORDS } from '@/features/cast/roles/sample-records'
 import { LONG_NAME } from '../sample-works'
 import { sampleOf } from '../screen-sample'
@@ -199,7 +199,7 @@ export default {
   RoleVersionsScreen: sampleOf(() => import('@/features/cast/roles/RoleVersionsScreen.vue'), {
     route: 'pages/cast/role-versions',
     states: {
-      full: { context: SAMPLE_ROLES },
+      full: { context: SAMPLE_ROLE_VERSIONS },
       loading: { loading: true },
       failed: { error: '角色记录读取失败' },
       empty: {},

@@ -2,7 +2,7 @@ import type { PointsLedgerItem } from '@/features/wallet/points/points-ledger'
 import { decodePointOrder } from '@/features/wallet/payments/point-order'
 import type { PaymentProviderCapability } from '@/features/wallet/payments/payment-capability'
 import { describeOrderFacts } from '@/features/wallet/points/outcome/order-facts'
-import { describeOutcome } from '@/features/wallet/points/outcome/outcome-view'
+import { describeOutcome } from '@/features/wallet/points/outcome/points-outcome-view'
 import { sampleOf } from '../screen-sample'
 
 const row = (id: string, title: string, amount: string, more: Partial<PointsLedgerItem> = {}) =>

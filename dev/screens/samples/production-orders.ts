@@ -1,4 +1,4 @@
-import { describeProductionOutcome } from '@/features/wallet/orders/production/outcome-view'
+import { describeProductionOutcome } from '@/features/wallet/orders/production/production-outcome-view'
 import { toProductionDetail } from '@/features/wallet/orders/production-detail'
 import type { ProductionOrderStatus } from '@/features/wallet/production/production-orders'
 import { productionPendingAmount, productionPriceRows } from '@/features/wallet/production/production-terms'

@@ -4,7 +4,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { createMineResourceSource } from '@/features/create/works/mine/mine-resource-source'
 import { MINE_RESOURCE_KINDS } from '@/features/create/works/mine/mine-resource-types'
 import { canShowStored } from '@/features/create/works/mine/stored-mine-resource'
-import { describeDrama } from '@/features/me/home/cards/drama-card'
+import { describeDramaCard } from '@/features/me/home/cards/drama-card'
 import { describePremiere } from '@/features/me/home/cards/premiere-card'
 import { describeWorkVersionStatus } from '@/lib/work-status'
 import { answer } from '../../index'
@@ -64,7 +64,7 @@ it('has somebody whose works show whatever their cards can say', async () => {
     return subtitle === '暂无章节' ? subtitle : badge
   })
   expect(new Set(badges)).toEqual(new Set(['已发布', '未发布', '审核中', '审核失败', '', '暂无章节']))
-  const scopes = dramas.map(describeDrama).map(({ scope, action }) => `${scope} ${action?.label ?? ''}`)
+  const scopes = dramas.map(describeDramaCard).map(({ scope, action }) => `${scope} ${action?.label ?? ''}`)
   expect(new Set(scopes)).toEqual(
     new Set([
       '公开发布 我要上热门',

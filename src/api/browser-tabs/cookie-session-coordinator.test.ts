@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { BrowserTabs } from '@/platform/browser-tabs'
 import { createRequestClient } from '../request-client'
 import { createSessionHolder } from '../session-holder'
-import { createTestService, refusal } from '../test-service'
+import { createTestService, refusalReply } from '../test-service'
 import { createCookieSessionCoordinator } from './cookie-session-coordinator'
 
 const ORIGIN = 'https://api.tavlo.example'
@@ -52,12 +52,12 @@ function openBrowser() {
   const { fetcher } = createTestService(({ path, headers }) => {
     if (path === '/api/v1/auth/refresh') {
       service.refreshes += 1
-      if (!service.hasCookie) return refusal(401, 'refresh_token_required')
+      if (!service.hasCookie) return refusalReply(401, 'refresh_token_required')
       service.validToken = tokenOf(service.userId)
       return { body: { data: { accessToken: service.validToken } } }
     }
     const token = headers.Authorization?.slice('Bearer '.length)
-    if (token && token !== service.validToken) return refusal(401, 'unauthorized')
+    if (token && token !== service.validToken) return refusalReply(401, 'unauthorized')
     service.reads.push(token ? 'member' : 'guest')
     return { body: { data: 'ok' } }
   })

@@ -9,7 +9,7 @@ import {
   premiereEntrySchema,
   publicDetailSchema,
   ticketCommandSchema,
-  ticketSchema,
+  premiereTicketSchema,
   type PremiereEntry,
   type PremierePublicDetail,
   type PremiereTicket,
@@ -93,7 +93,7 @@ export function createPremiereEntryClient(client: Pick<RequestClient, 'request'>
       return answer('premiere_ticket_decode_failed', async () => {
         const path = withQuery(premierePath(premiereId, 'ticket'), { ticketId })
         const { data, requestId, headers } = await client.request(path, { signal })
-        const ticket = ifSame(decodeOrNull(ticketSchema, data), request)
+        const ticket = ifSame(decodeOrNull(premiereTicketSchema, data), request)
         const correlationId = parseStrictId(requestId)
         if (!ticket || correlationId === null) return null
         const inviterName = readInviterName(headers.get('X-Premiere-Inviter-Name'))

@@ -4,7 +4,7 @@ import { captureProfileViewer } from '@/features/social/relations/profile-values
 import { formatPremiereTime } from '@/lib/date-time'
 import { createPausableScheduler } from '@/lib/pausable-scheduler'
 import { takeLobbyHandoff } from './hub/entry-handoffs'
-import { blockedWith, createLobbyEntry, isBlocked, type LobbyEntry, type LobbyVisit } from './lobby/entry'
+import { blockedWith, createLobbyEntry, isEntryBlocked, type LobbyEntry, type LobbyVisit } from './lobby/entry'
 import { createLobbyOpening, type LobbyOpening } from './lobby/opening'
 import { firstLobbyFacts, isIn, lobbyPhase, takeTicket, walkOn, type LobbyEvent, type LobbyPhase } from './lobby/phases'
 import type { PremiereTicket } from './tickets/entry-records'
@@ -79,7 +79,7 @@ export function useConferenceLobby() {
   function setActive(value: boolean): void {
     isActive = value
     scheduler.setPaused(!value)
-    visit.value?.opening.setActive(value && !isBlocked(facts.value))
+    visit.value?.opening.setActive(value && !isEntryBlocked(facts.value))
     if (!value) visit.value?.entry.sleep()
   }
 

@@ -7,7 +7,7 @@ import {
   latestReferralClick,
   latestValidReferralClick,
   readReferralState,
-  receiptOf,
+  validReceiptOf,
   settleReferralClicks,
   type ReferralClick,
   type ReferralState,
@@ -48,7 +48,7 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
       const click = latestReferralClick(read(environment).clicks)
       if (!click) return { status: 'none' }
       if (click.status === 'pending') return { status: 'pending' }
-      const receipt = click.status === 'valid' ? receiptOf(click, Date.now()) : undefined
+      const receipt = click.status === 'valid' ? validReceiptOf(click, Date.now()) : undefined
       if (receipt) return { status: 'ready', receipt, ...(click.code && { inviter: click.code }) }
       return { status: 'unavailable', ...(click.code && { clickId: click.id }) }
     } catch {
@@ -64,7 +64,7 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
       const pending = clicks.some(
         (click) => click.status === 'pending' && (!valid || compareReferralClicks(click, valid) > 0),
       )
-      return { pending, receipt: receiptOf(valid, Date.now()) }
+      return { pending, receipt: validReceiptOf(valid, Date.now()) }
     } catch {
       return { pending: false }
     }
@@ -129,7 +129,7 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
       if (!environment) return
       try {
         change(environment, (state, now) => {
-          const receipt = receiptOf(latestValidReferralClick(state.clicks), now)
+          const receipt = validReceiptOf(latestValidReferralClick(state.clicks), now)
           const used = receipt ? [...state.used, receipt] : state.used
           return { state: { ...state, clicks: [], used, closedAt: Math.max(now, state.closedAt) }, result: undefined }
         })
@@ -148,7 +148,7 @@ function takeClick(
     const deadline = now + ANSWER_LIMIT_MS
     if (retryId !== undefined) {
       const last = latestReferralClick(state.clicks)
-      const canRetry = last?.id === retryId && last.code && last.status !== 'pending' && !receiptOf(last, now)
+      const canRetry = last?.id === retryId && last.code && last.status !== 'pending' && !validReceiptOf(last, now)
       if (!last || !canRetry) return { state, result: undefined }
       const click: ReferralClick = { ...last, status: 'pending', deadline, receipt: undefined }
       return { state: { ...state, clicks: state.clicks.map((one) => (one === last ? click : one)) }, result: click }
@@ -185,7 +185,7 @@ function acceptReceipt(receipt: ReferralReceipt): Change<boolean> {
     const isLate = receipt.clickedAt !== undefined && receipt.clickedAt < state.closedAt
     if (isLate || state.used.some(({ token }) => token === receipt.token)) return { state, result: false }
     const latest = latestValidReferralClick(state.clicks)
-    if (latest?.receipt?.token === receipt.token) return { state, result: receiptOf(latest, now) !== undefined }
+    if (latest?.receipt?.token === receipt.token) return { state, result: validReceiptOf(latest, now) !== undefined }
     if (latest && at <= latest.at) return { state, result: false }
     const id = state.sequence + 1
     const click: ReferralClick = { id, at, code: '', deadline: 0, status: 'valid', receipt }

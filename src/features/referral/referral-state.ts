@@ -65,5 +65,5 @@ export function settleReferralClicks(state: ReferralState, now: number): Referra
   }
 }
 
-export const receiptOf = (click: ReferralClick | undefined, now: number): ReferralReceipt | undefined =>
+export const validReceiptOf = (click: ReferralClick | undefined, now: number): ReferralReceipt | undefined =>
   isValidReceipt(click?.receipt, now) ? click.receipt : undefined

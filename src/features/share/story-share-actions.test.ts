@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { createRequestClient } from '@/api/request-client'
 import { createSessionHolder } from '@/api/session-holder'
-import { createTestService, refusal } from '@/api/test-service'
+import { createTestService, refusalReply } from '@/api/test-service'
 import { createAccountState } from '@/features/account/account-state'
 import { createStoryShares, type StoryShareAction } from './story-share-actions'
 
@@ -13,7 +13,7 @@ function setUp() {
   const server = { status: 200, onCall: () => {} }
   const { fetcher, sent } = createTestService(() => {
     server.onCall()
-    return server.status === 200 ? { body: { data: {} } } : refusal(server.status, 'busy')
+    return server.status === 200 ? { body: { data: {} } } : refusalReply(server.status, 'busy')
   })
   const session = createSessionHolder('consumer')
   const client = createRequestClient({ channel: 'web', apiBaseUrl: 'https://api.tavlo.example', session, fetcher })

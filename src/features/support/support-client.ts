@@ -11,7 +11,7 @@ import {
   faqListSchema,
   ticketDetailSchema,
   ticketPageSchema,
-  ticketSchema,
+  supportTicketSchema,
   type FaqCategory,
   type SupportFaq,
   type SupportTicket,
@@ -109,7 +109,7 @@ export function createSupportClient({ loadClient = loadConsumerApiClient, cache 
     return call({
       path: TICKETS,
       body: { category, description, contact: contact.trim(), mediaId, idempotencyKey },
-      schema: ticketSchema,
+      schema: supportTicketSchema,
       unknown: '工单提交结果未知，请重试',
       malformed: '工单提交结果格式异常',
     })

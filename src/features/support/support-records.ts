@@ -43,11 +43,11 @@ const ticketFields = {
   reportSource: lenientOrNull(v.picklist(REPORT_SOURCES)),
   reportReason: lenientOrNull(v.string()),
 }
-export const ticketSchema = v.object(ticketFields, 'ticket_missing_record')
-export type SupportTicket = v.InferOutput<typeof ticketSchema>
+export const supportTicketSchema = v.object(ticketFields, 'ticket_missing_record')
+export type SupportTicket = v.InferOutput<typeof supportTicketSchema>
 
 export const ticketPageSchema = v.object(
-  { items: v.array(ticketSchema, 'ticket_page_malformed'), nextCursor: lenientOrNull(v.number()) },
+  { items: v.array(supportTicketSchema, 'ticket_page_malformed'), nextCursor: lenientOrNull(v.number()) },
   'ticket_page_malformed',
 )
 export type SupportTicketPage = v.InferOutput<typeof ticketPageSchema>

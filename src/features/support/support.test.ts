@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { createRequestClient } from '@/api/request-client'
 import { createSessionHolder } from '@/api/session-holder'
-import { createTestService, refusal, type Answer } from '@/api/test-service'
+import { createTestService, refusalReply, type Answer } from '@/api/test-service'
 import { createPageCache } from '@/platform/page-cache'
 import { buildReportDescription } from './report-description'
 import { createSupportClient, type SupportTicketRequest } from './support-client'
@@ -56,9 +56,9 @@ it('lets a report be longer than other tickets', async () => {
 })
 
 it.each([
-  [refusal(404, 'ticket_not_found'), 'not-found', '工单不存在或已失效'],
-  [refusal(400, 'INVALID_KIND'), 'invalid', '提交内容不合法，请检查后重试'],
-  [refusal(503, 'busy'), 'unknown', '工单详情加载未知，请重试'],
+  [refusalReply(404, 'ticket_not_found'), 'not-found', '工单不存在或已失效'],
+  [refusalReply(400, 'INVALID_KIND'), 'invalid', '提交内容不合法，请检查后重试'],
+  [refusalReply(503, 'busy'), 'unknown', '工单详情加载未知，请重试'],
   [{ body: { data: { ...ticket, ticketNumber: 0 } } }, 'unknown', '工单详情格式异常'],
   [{ body: { data: { ...ticket, kind: 'praise' } } }, 'unknown', '工单详情格式异常'],
 ])('explains what went wrong with a ticket (%#)', async (answer, kind, message) => {

@@ -38,7 +38,7 @@ export const pageNavigator = createPageNavigator({
   rootEntryNumber: () => (hasStarted.value ? 0 : Math.max(0, ENTRY_AT_LOAD?.number ?? 0)),
 })
 
-export const loadPageCode = async (route: string): Promise<unknown> => findPage(route)?.()
+export const preloadPageCode = async (route: string): Promise<unknown> => findPage(route)?.()
 
 async function draw(pages: OpenPages, motion: PageMotion): Promise<void> {
   const [before, after] = [drawnPages.value, pages].map(({ stack }) => stack.at(-1))

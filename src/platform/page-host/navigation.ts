@@ -1,5 +1,5 @@
 import { encodeQuery, parseQuery, withQuery, type QueryRecord } from '@/lib/query'
-import { loadPageCode, pageEvents, pageNavigator, returnInHistory, updateAddress } from './host'
+import { preloadPageCode, pageEvents, pageNavigator, returnInHistory, updateAddress } from './host'
 import type {
   NavigationCall,
   NavigationInterceptor,
@@ -34,7 +34,7 @@ export function switchTab(path: string): Promise<NavigationOutcome> {
 /** Has a page's code ready when the viewer will probably open it next. */
 export function expectPage(path: string): void {
   // A failure doesn't matter: opening the page loads its code again.
-  loadPageCode(path.slice(1)).catch(() => undefined)
+  preloadPageCode(path.slice(1)).catch(() => undefined)
 }
 
 /** As if the phone's button had been pressed: what lies on top closes first. */

@@ -19,7 +19,7 @@ export interface VoiceTake {
   cancel(): void
 }
 
-export interface VoiceRecorder {
+export interface TakeRecorder {
   /** The browser asks whether it may listen, and so does nobody else. */
   readonly asksItself: boolean
   /** Fails when it can't begin. */
@@ -36,7 +36,7 @@ const PHONE_SETTINGS = {
 const WEB_FORMATS = ['audio/mp4', 'audio/webm;codecs=opus', 'audio/ogg;codecs=opus']
 
 /** Undefined where nothing can record. */
-export function findVoiceRecorder(): VoiceRecorder | undefined {
+export function findTakeRecorder(): TakeRecorder | undefined {
   if (hasNativeAudioRecorder() || shellModule('recorderManager')) return { asksItself: false, open: openPhoneTake }
   const microphone = webMicrophone()
   return microphone && { asksItself: true, open: () => openWebTake(microphone) }

@@ -19,7 +19,7 @@ export async function navigateFirst(wanted: FirstPageTarget, kind: LaunchSource[
   const wasConsentReady = isConsentReady()
   const { url, reason } = await passGates(wanted)
   if (kind === 'cold') prefetchFeed(url, reason)
-  if (!wasConsentReady && isConsentReady()) await rememberNextDayOwner()
+  if (!wasConsentReady && isConsentReady()) await startNextDayRecommendation()
   if (!hasUserGoneOn(url, kind)) await navigateFirstPage(url)
   getSplashCloser().afterFirstNavigation(reason === 'app-startup' ? SPLASH_OVER_WELCOME_MS : undefined)
 }
@@ -34,7 +34,7 @@ function isConsentReady(): boolean {
   return accountConnections.aiConsent?.isReady() ?? true
 }
 
-export async function rememberNextDayOwner(): Promise<void> {
+export async function startNextDayRecommendation(): Promise<void> {
   await neighbours.nextDayRecommendation?.onSession()
   await neighbours.nextDayRecommendation?.rememberOwner()
 }

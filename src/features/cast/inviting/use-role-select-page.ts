@@ -10,7 +10,7 @@ import type { PageRecord } from '@/platform/page-host'
 import { promoAlternateCovers } from '../share-invitation'
 import { createInvitationGuard, type InvitationCreation } from './creation-guard'
 import { friendOptionOf, type InviteFriendOption, type InviteRoleOption } from './invite-options'
-import { SAMPLE_FRIENDS, SAMPLE_ROLES } from './sample-people'
+import { SAMPLE_FRIENDS, SAMPLE_INVITE_ROLES } from './sample-people'
 import { sharedInvitation } from './share-invite'
 
 const INCOMPLETE = '缺少服务端作品或角色标识，无法创建邀请'
@@ -57,8 +57,14 @@ export function useRoleSelectPage() {
   function begin(query: PageRecord['options']): void {
     isCurrent = captureSessionCurrency()
     if (query.visualSeed === '1') {
-      const [{ name, roleId }] = SAMPLE_ROLES
-      const sample = { roles: SAMPLE_ROLES, friends: SAMPLE_FRIENDS, roleId, roleName: name, inviteCopy: copyFor(name) }
+      const [{ name, roleId }] = SAMPLE_INVITE_ROLES
+      const sample = {
+        roles: SAMPLE_INVITE_ROLES,
+        friends: SAMPLE_FRIENDS,
+        roleId,
+        roleName: name,
+        inviteCopy: copyFor(name),
+      }
       return change({ isSample: true, loading: false, ...sample })
     }
     const [assetId = '', roleId = ''] = [query.assetId?.trim(), query.roleId?.trim()]

@@ -127,7 +127,7 @@ const sampleRow = (roleId: string, more: Partial<RoleRow> & Pick<RoleRow, 'title
   ...more,
 })
 
-export const SAMPLE_ROLES: RoleVersionsContext = {
+export const SAMPLE_ROLE_VERSIONS: RoleVersionsContext = {
   workTitle: '外婆的红雨伞',
   caption: '宣发视频 · 4 个角色',
   stats: [

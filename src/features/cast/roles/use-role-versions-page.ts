@@ -8,7 +8,7 @@ import {
   MESSAGES_TAB,
   readActionTarget,
   roleVersionsOf,
-  SAMPLE_ROLES,
+  SAMPLE_ROLE_VERSIONS,
   UNREAD_ROLES,
   type RoleVersionsContext,
 } from './role-versions'
@@ -37,7 +37,7 @@ export function useRoleVersionsPage() {
 
   async function load(): Promise<void> {
     if (isSample) {
-      context.value = SAMPLE_ROLES
+      context.value = SAMPLE_ROLE_VERSIONS
       isLoading.value = false
       return
     }

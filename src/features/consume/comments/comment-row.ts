@@ -25,7 +25,7 @@ export interface CommentRow {
 }
 
 /** The comment that is answered. */
-export type ReplyTarget = Pick<CommentRow, 'id' | 'authorLabel' | 'rootId'>
+export type AnsweredComment = Pick<CommentRow, 'id' | 'authorLabel' | 'rootId'>
 
 /**
  * Makes rows, and gives the same record again for a comment that has not changed: of a thousand rows only those that did

@@ -1,5 +1,5 @@
 import type { ClearedDraft } from './comment-drafts'
-import type { CommentRow, ReplyTarget } from './comment-row'
+import type { CommentRow, AnsweredComment } from './comment-row'
 
 export interface CommentsShellProps {
   /** The home look and its words; the general ones when nothing is said. */
@@ -33,7 +33,7 @@ export interface CommentsShellProps {
   allowReply?: boolean
   /** Stands in the place of the composer. */
   composerUnavailableMessage?: string | null
-  replyTarget?: ReplyTarget | null
+  replyTarget?: AnsweredComment | null
   /** The row to bring into view. */
   focusCommentId?: string
   focusMessage?: string

@@ -5,7 +5,7 @@ import type { ClearedDraft } from './comment-drafts'
 import { isBlocking, type CommentError } from './comment-failures'
 import { mergeComments, prependFocusItem } from './comment-lists'
 import type { CommentItem } from './comment-records'
-import type { ReplyTarget } from './comment-row'
+import type { AnsweredComment } from './comment-row'
 import { createCommentSender } from './comment-sender'
 import { listComments } from './comment-service'
 import { COMMENT_PAGE_SIZE, createCommentThreads } from './comment-threads'
@@ -33,7 +33,7 @@ export function useCommentBoard(subject: () => BoardSubject) {
   const isSending = ref(false)
   const errorMessage = ref('')
   const canRetry = ref(false)
-  const replyTarget = shallowRef<ReplyTarget | null>(null)
+  const replyTarget = shallowRef<AnsweredComment | null>(null)
   const resetRevision = ref(0)
   const clearedDraft = shallowRef<ClearedDraft | null>(null)
   const focus = useFocusCommentLocator(block)
@@ -45,7 +45,7 @@ export function useCommentBoard(subject: () => BoardSubject) {
   const releaseId = (): string => subject().releaseId.trim()
   const focusId = (): string => (subject().visible && subject().focusCommentId) || ''
   const isFocusRoot = (rootId: string): boolean => focus.thread.value?.root.commentId === rootId
-  const threadIdOf = ({ id, rootId = id }: ReplyTarget): string => rootId
+  const threadIdOf = ({ id, rootId = id }: AnsweredComment): string => rootId
 
   const replies = createCommentThreads({
     releaseId,
@@ -100,7 +100,7 @@ export function useCommentBoard(subject: () => BoardSubject) {
   }
 
   /** The text for this target has been sent, or has nobody to answer any more. */
-  function finishDraft(target: ReplyTarget | null): void {
+  function finishDraft(target: AnsweredComment | null): void {
     resetRevision.value += 1
     clearedDraft.value = { revision: resetRevision.value, target: target?.id ?? '' }
     replyTarget.value = null
@@ -127,7 +127,7 @@ export function useCommentBoard(subject: () => BoardSubject) {
   }
 
   /** Gives what was answered once the text has been sent, and null for a comment of its own. */
-  async function send(text: string): Promise<{ target: ReplyTarget | null } | undefined> {
+  async function send(text: string): Promise<{ target: AnsweredComment | null } | undefined> {
     const started = scope
     const target = replyTarget.value
     isSending.value = true

@@ -1,13 +1,13 @@
 import { ref } from 'vue'
 import { useCommentDrafts, type ClearedDraft } from './comment-drafts'
-import type { ReplyTarget } from './comment-row'
+import type { AnsweredComment } from './comment-row'
 import { useNativeCommentInput } from './use-native-comment-input'
 
 export interface ComposerOwner {
   /** Whether the phone's own text field may be used. */
   allowsNative(): boolean
   isShown(): boolean
-  replyTarget(): ReplyTarget | null | undefined
+  replyTarget(): AnsweredComment | null | undefined
   isSending(): boolean
   resetRevision(): number
   clearedDraft(): ClearedDraft | null | undefined

@@ -1,15 +1,15 @@
 import * as v from 'valibot'
-import { decodeAt, exactRecord, filled, isoInstant, wholeNumber } from '@/lib/decode-at'
+import { decodeAt, exactRecord, filledField, isoInstantField, wholeNumberField } from '@/lib/decode-at'
 import { isObjectRecord } from '@/lib/object-record'
 
 /** One comment that flies over a video. */
 const danmakuItemSchema = exactRecord({
-  actorRole: v.pipe(filled, v.picklist(['audience', 'creator'], ' must be audience|creator')),
-  danmakuId: filled,
+  actorRole: v.pipe(filledField, v.picklist(['audience', 'creator'], ' must be audience|creator')),
+  danmakuId: filledField,
   /** Where in the video it appears. */
-  playbackMs: wholeNumber(0),
+  playbackMs: wholeNumberField(0),
   content: v.string(' must be a string'),
-  createdAt: isoInstant,
+  createdAt: isoInstantField,
 })
 export type DanmakuItem = Readonly<v.InferOutput<typeof danmakuItemSchema>>
 
@@ -30,7 +30,7 @@ const eventSchema = v.pipe(
   v.custom<Record<string, unknown>>(isObjectRecord, ' must be an object'),
   // Now every key is there, and a missing one breaks its own rule.
   v.transform(({ eventId, sequence, kind, payload }) => ({ eventId, sequence, kind, payload })),
-  v.object({ eventId: filled, sequence: wholeNumber(1), kind: filled, payload: v.unknown() }),
+  v.object({ eventId: filledField, sequence: wholeNumberField(1), kind: filledField, payload: v.unknown() }),
 )
 
 export function decodeDanmakuEvent(value: unknown): DanmakuEvent {
@@ -41,8 +41,8 @@ export function decodeDanmakuEvent(value: unknown): DanmakuEvent {
 /** Whether a user wants to see danmaku. */
 export const danmakuPreferenceSchema = exactRecord({
   enabled: v.boolean(' must be a boolean'),
-  updatedAt: v.nullish(isoInstant, null),
-  revision: wholeNumber(0),
+  updatedAt: v.nullish(isoInstantField, null),
+  revision: wholeNumberField(0),
 })
 export type DanmakuPreference = Readonly<v.InferOutput<typeof danmakuPreferenceSchema>>
 
@@ -50,7 +50,11 @@ export const decodeDanmakuPreference = (value: unknown): DanmakuPreference =>
   decodeAt('danmaku preference', danmakuPreferenceSchema, value)
 
 /** Where the new danmaku of a video begin. */
-const danmakuCursorSchema = exactRecord({ streamId: filled, cursorScope: filled, afterSequence: wholeNumber(0) })
+const danmakuCursorSchema = exactRecord({
+  streamId: filledField,
+  cursorScope: filledField,
+  afterSequence: wholeNumberField(0),
+})
 export type DanmakuRealtimeCursor = Readonly<v.InferOutput<typeof danmakuCursorSchema>>
 
 export const danmakuHistorySchema = exactRecord({
@@ -63,7 +67,7 @@ export type DanmakuHistoryPage = Readonly<v.InferOutput<typeof danmakuHistorySch
 
 export const danmakuReceiptSchema = exactRecord({
   deduplicated: v.boolean(' must be a boolean'),
-  danmakuId: filled,
+  danmakuId: filledField,
   item: danmakuItemSchema,
 })
 export type DanmakuReceipt = Readonly<v.InferOutput<typeof danmakuReceiptSchema>>

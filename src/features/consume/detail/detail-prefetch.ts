@@ -1,15 +1,15 @@
 import { httpUrlOrNull } from '@/lib/http-url'
 import { getPageCache } from '@/platform/page-cache'
 
-export interface CoverSource {
+export interface KnownCover {
   coverMediaId?: string | null
   coverUrl?: string | null
 }
 
 /** The cover that somebody tapped, shown on the detail page until its own data is there. */
-export const DETAIL_PREFETCH = new Map<string, CoverSource>()
+export const DETAIL_PREFETCH = new Map<string, KnownCover>()
 
-export function takeDetailPrefetch(releaseId: string): CoverSource | null {
+export function takeDetailPrefetch(releaseId: string): KnownCover | null {
   const id = releaseId.trim()
   const cover = DETAIL_PREFETCH.get(id) ?? null
   DETAIL_PREFETCH.delete(id)
@@ -27,7 +27,7 @@ interface CardCover {
 /** Lends a card the cover that was tapped as long as its own has no address. Address and media id stay a pair. */
 export function mergeRememberedCover<Card extends CardCover>(
   card: Card | null,
-  remembered: CoverSource | null,
+  remembered: KnownCover | null,
 ): Card | null {
   if (!card || !remembered) return card
   const ownUrl = httpUrlOrNull(card.coverUrl)
@@ -42,9 +42,9 @@ export function mergeRememberedCover<Card extends CardCover>(
 
 /** A share picture can be drawn from the cover that is on screen already, when it is the same one. */
 export function coverReplacementCandidates(
-  shared: CoverSource | null | undefined,
-  alternate: CoverSource | null | undefined,
-): CoverSource[] {
+  shared: KnownCover | null | undefined,
+  alternate: KnownCover | null | undefined,
+): KnownCover[] {
   if (!shared || !alternate) return []
   if (shared.coverMediaId) return shared.coverMediaId === alternate.coverMediaId ? [alternate] : []
   return shared.coverUrl && shared.coverUrl === alternate.coverUrl ? [{ coverUrl: shared.coverUrl }] : []

@@ -1,7 +1,7 @@
 import { resolveProductionSourceVersionId } from '@/features/create/works/production-source'
 import { withQuery } from '@/lib/query'
 import { createUuid } from '@/platform/random'
-import { rememberedAssetCovers, type CoverSource } from './detail-prefetch'
+import { rememberedAssetCovers, type KnownCover } from './detail-prefetch'
 
 /** A work as the lists of its creator show it. */
 export interface WorkCard {
@@ -22,13 +22,13 @@ export function publishedReleaseIdOf(card: Pick<WorkCard, 'publishedReleaseId'>)
   return card.publishedReleaseId?.trim() || null
 }
 
-export interface AssetCard extends Pick<WorkCard, 'assetId' | 'publishedReleaseId'>, CoverSource {
+export interface OwnWorkCard extends Pick<WorkCard, 'assetId' | 'publishedReleaseId'>, KnownCover {
   /** Everything but a "drama" opens as a story. */
   kind: string
 }
 
 /** Where a creator's own work opens. The page of a published story gets the cover that the list shows. */
-export function assetCardRoute(card: AssetCard, isSeeded = false): string {
+export function assetCardRoute(card: OwnWorkCard, isSeeded = false): string {
   const { kind, assetId } = card
   if (kind === 'drama')
     return withVisualSeed(withQuery('/pages/me/drama-publish-detail', { dramaId: assetId }), isSeeded)
@@ -38,7 +38,7 @@ export function assetCardRoute(card: AssetCard, isSeeded = false): string {
   return withVisualSeed(withQuery('/pages/consume/novel-detail', { releaseId }), isSeeded)
 }
 
-function rememberCover(releaseId: string, cover: CoverSource): void {
+function rememberCover(releaseId: string, cover: KnownCover): void {
   const coverMediaId = cover.coverMediaId?.trim() || null
   const coverUrl = cover.coverUrl?.trim() || null
   if (coverMediaId || coverUrl) rememberedAssetCovers.set(releaseId, { coverMediaId, coverUrl })
@@ -56,7 +56,7 @@ export function dramaPlayerRoute(card: WorkCard, isSeeded = false): string | nul
   return releaseId && withVisualSeed(withQuery('/pages/consume/player', { releaseId }), isSeeded)
 }
 
-export interface PromoSource {
+export interface PromoCreationStart {
   workId: string
   /** "" when the creator has yet to choose a version. */
   versionId: string
@@ -64,12 +64,12 @@ export interface PromoSource {
 }
 
 /** All three keys are always there: the page tells an empty version from a missing one. */
-export function detailPromoCreationRoute({ workId, versionId, origin }: PromoSource): string {
+export function detailPromoCreationRoute({ workId, versionId, origin }: PromoCreationStart): string {
   const [work, version] = [encodeURIComponent(workId), encodeURIComponent(versionId)]
   return `/pages/trailer/promo-creation?workId=${work}&novelVersionId=${version}&source=${encodeURIComponent(origin)}`
 }
 
-export function promoCreationRouteWithKey(source: PromoSource): string {
+export function promoCreationRouteWithKey(source: PromoCreationStart): string {
   const route = detailPromoCreationRoute(source)
   return source.versionId ? `${route}&newCreationKey=${encodeURIComponent(createUuid())}` : route
 }

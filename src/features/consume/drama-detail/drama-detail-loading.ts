@@ -8,7 +8,7 @@ import { fetchPublicProfile } from '../content/public-profile'
 import type { ReleaseConsumption } from '../content/release-consumption'
 import { dropDramaDetailCache } from '../detail/detail-prefetch'
 import { keepDramaDetail, readKeptDramaDetail } from './drama-detail-cache'
-import { describeDrama, NO_DRAMA, phaseOf, type DramaDetailView } from './drama-detail-view'
+import { describeDramaDetail, NO_DRAMA, phaseOf, type DramaDetailView } from './drama-detail-view'
 import { createRequestGate } from './request-gate'
 
 const RETRY_MESSAGE = '视频详情暂时无法加载，请重试'
@@ -39,7 +39,7 @@ export function createDramaDetail(releaseId: () => string, scope: () => string) 
     if (!isQuiet && !drama.value.originalStory) {
       const kept = await readKeptDramaDetail(id)
       if (!isCurrent()) return
-      if (kept) drama.value = describeDrama(kept)
+      if (kept) drama.value = describeDramaDetail(kept)
     }
     const result = await request
     if (!isCurrent()) return
@@ -51,7 +51,7 @@ export function createDramaDetail(releaseId: () => string, scope: () => string) 
   function accept(detail: ReleaseConsumption, isQuiet: boolean): void {
     const isSameOwner = drama.value.card?.ownerUserId === detail.card.ownerUserId
     const knowsOwner = isQuiet && loadedScope !== null && isSameOwner
-    drama.value = describeDrama(detail)
+    drama.value = describeDramaDetail(detail)
     message.value = ''
     loadedScope = scope()
     if (!knowsOwner) void loadOwnerAvatar(detail.card.ownerUserId)

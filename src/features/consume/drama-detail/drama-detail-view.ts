@@ -36,7 +36,7 @@ export const NO_DRAMA: DramaDetailView = {
   originalStory: null,
 }
 
-export function describeDrama(record: DramaDetailCacheRecord): DramaDetailView {
+export function describeDramaDetail(record: DramaDetailCacheRecord): DramaDetailView {
   const { card, capability, publishedAt, commentCount, originalStory = { state: 'error' } } = record
   const { likeCount, playCount, shareCount, favoriteCount } = record
   const { state, componentIds: episodeIds, episodeCount } = capability

@@ -5,7 +5,7 @@ import { showToast } from '@/platform/messages'
 import { onHide, onLoad, onShow, redirectPage, type BackOrigin } from '@/platform/page-host'
 import type { PublicContentCard } from '../content/public-content-card'
 import { fetchPublicProfile } from '../content/public-profile'
-import { mergeRememberedCover, takeRememberedCover, type CoverSource } from '../detail/detail-prefetch'
+import { mergeRememberedCover, takeRememberedCover, type KnownCover } from '../detail/detail-prefetch'
 import type { NewReview } from '../detail/new-review'
 import { getHomeFeedStore } from '../home/feed/home-feed-store'
 import { CLOSED_BROWSER, createAuthorVideoBrowser } from './author-video-browser'
@@ -26,7 +26,7 @@ export function useDramaDetailPage() {
   const releaseId = ref('')
   const isSample = ref(false)
   const isShown = ref(false)
-  const rememberedCover = shallowRef<CoverSource | null>(null)
+  const rememberedCover = shallowRef<KnownCover | null>(null)
   const sharing = { isOpen: ref(false), target: shallowRef<PublicContentCard | null>(null) }
   const authorVideos = shallowRef(CLOSED_BROWSER)
   let scope = dramaDetailScopeKey()

@@ -4,7 +4,7 @@ import { onStoryShareRecorded, recordStoryShare } from '@/features/share/story-s
 import { withQuery } from '@/lib/query'
 import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage } from '@/platform/page-host'
 import { novelViewQualifiedListeners } from '../content/consumption-qualification'
-import { mergeRememberedCover, takeRememberedCover, type CoverSource } from '../detail/detail-prefetch'
+import { mergeRememberedCover, takeRememberedCover, type KnownCover } from '../detail/detail-prefetch'
 import { getHomeFeedStore } from '../home/feed/home-feed-store'
 import { useCreatorStory } from './creator-story'
 import { sampleNovelDetail } from './sample-novel-detail'
@@ -19,7 +19,7 @@ export function useNovelDetailPage() {
   const source = { releaseId: '', shareToken: '' }
   const isSample = ref(false)
   const focusCommentId = ref('')
-  const rememberedCover = shallowRef<CoverSource | null>(null)
+  const rememberedCover = shallowRef<KnownCover | null>(null)
   const isShareOpen = ref(false)
   const isShown = ref(false)
   let isRefreshOwed = false

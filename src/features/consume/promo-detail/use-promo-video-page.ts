@@ -2,7 +2,7 @@ import { computed, ref } from 'vue'
 import { navigateToLogin } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
 import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage } from '@/platform/page-host'
-import { usePromoVideo } from './promo-video'
+import { usePromoVideo } from './use-promo-video'
 
 const HOME = '/pages/consume/home'
 const PROMO_DETAIL = '/pages/consume/promo-video-detail'

@@ -29,11 +29,11 @@ export async function uploadCeremonyVoiceSample(
     throw isFileGone(error) ? new Error('ceremony_recording_required', { cause: error }) : error
   })
   if (!isSameTake(current, recording)) throw new Error('ceremony_recording_changed')
-  const declaration = { purpose: 'premiere_ceremony_voice', filePath, filename: fileNameOf(recording), mimeType }
+  const declaration = { purpose: 'premiere_ceremony_voice', filePath, filename: sampleFileNameOf(recording), mimeType }
   return upload({ ...declaration, ...calls, ...(uploadSessionId && { previousSessionId: uploadSessionId }) })
 }
 
-export function fileNameOf({ savedFilePath, fileExtension }: CeremonyRecording): string {
+export function sampleFileNameOf({ savedFilePath, fileExtension }: CeremonyRecording): string {
   const name = savedFilePath.split(/[/\\]/).at(-1) || 'ceremony-recording'
   const ending = `.${fileExtension}`
   return name.toLowerCase().endsWith(ending) ? name : name + ending

@@ -7,7 +7,7 @@ import type { CeremonyRecording } from './ceremony-recording'
 import { createDraftLines, type DraftLine } from './draft-line'
 import type { ApplicationFields, CeremonyDraft } from './draft-rules'
 import { createCeremonyDraftStore } from './draft-store'
-import { fileNameOf } from './sample-upload'
+import { sampleFileNameOf } from './sample-upload'
 import { recoverPremiereApplication, submitPremiereApplication, type PremiereApplicationInput } from './submission'
 
 beforeEach(() => getAccountState().login('lin'))
@@ -211,5 +211,5 @@ it.each([
   ['C:\\a\\take.tmp', 'take.tmp.m4a'],
   ['/a/', 'ceremony-recording.m4a'],
 ])('sends the file %s as %s', (savedFilePath, name) => {
-  expect(fileNameOf({ ...take, savedFilePath })).toBe(name)
+  expect(sampleFileNameOf({ ...take, savedFilePath })).toBe(name)
 })

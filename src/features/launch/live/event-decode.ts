@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeAt, exactRecord, filled, isoInstant, openRecord, wholeNumber } from '@/lib/decode-at'
+import { decodeAt, exactRecord, filledField, isoInstantField, openRecord, wholeNumberField } from '@/lib/decode-at'
 import { isObjectRecord } from '@/lib/object-record'
 
 const STREAM_PREFIX = 'premiere:'
@@ -11,11 +11,11 @@ const payloadRecord = v.custom<Record<string, unknown>>(isObjectRecord, 'realtim
 export const realtimeEventSchema = openRecord(
   {
     payload: v.nullish(payloadRecord, {}),
-    eventId: filled,
-    premiereId: filled,
-    sequence: wholeNumber(1),
-    kind: filled,
-    projectionVersion: filled,
+    eventId: filledField,
+    premiereId: filledField,
+    sequence: wholeNumberField(1),
+    kind: filledField,
+    projectionVersion: filledField,
   },
   'realtime event must be an object',
 )
@@ -78,13 +78,13 @@ export function decodeEventPage(value: unknown, reader: EventReader): EventPage 
 }
 
 const danmakuFields = {
-  actorRole: v.pipe(filled, v.picklist(['audience', 'creator'], ' must be audience|creator')),
-  danmakuId: filled,
-  programItemId: filled,
-  programOffsetMs: wholeNumber(0),
+  actorRole: v.pipe(filledField, v.picklist(['audience', 'creator'], ' must be audience|creator')),
+  danmakuId: filledField,
+  programItemId: filledField,
+  programOffsetMs: wholeNumberField(0),
   content: v.string(' must be a string'),
-  actorDisplayName: filled,
-  occurredAt: isoInstant,
+  actorDisplayName: filledField,
+  occurredAt: isoInstantField,
 }
 const premiereDanmakuSchema = exactRecord(danmakuFields)
 export type PremiereDanmaku = Readonly<v.InferOutput<typeof premiereDanmakuSchema>>
@@ -95,11 +95,11 @@ export const premiereDanmakuReceiptSchema = exactRecord({
   item: exactRecord({
     ...danmakuFields,
     actorDisplayName: v.pipe(
-      v.nullable(filled),
+      v.nullable(filledField),
       v.transform((name) => name ?? ''),
     ),
   }),
-  danmakuId: filled,
+  danmakuId: filledField,
 })
 export type PremiereDanmakuReceipt = Readonly<v.InferOutput<typeof premiereDanmakuReceiptSchema>>
 
@@ -111,8 +111,8 @@ export interface PremiereDanmakuEvent {
 }
 
 const danmakuEventSchema = openRecord({
-  eventId: filled,
-  sequence: wholeNumber(1),
+  eventId: filledField,
+  sequence: wholeNumberField(1),
   payload: v.custom<object>(isObjectRecord, 'premiere.danmaku payload must be an object'),
 })
 

@@ -1,14 +1,21 @@
 import * as v from 'valibot'
 import { lenient, lenientOrNull } from '@/lib/decode'
-import { decodeAt, filled, openRecord, strictInstant, textOrNull, wholeNumber } from '@/lib/decode-at'
+import {
+  decodeAt,
+  filledField,
+  openRecord,
+  strictInstantField,
+  textOrNullField,
+  wholeNumberField,
+} from '@/lib/decode-at'
 import { isObjectRecord } from '@/lib/object-record'
 import { PREMIERE_STATES } from '../wire-rules'
 import { currentItemSchema } from './program-decode'
 
 const stageAudioFields = {
   audioDurationSeconds: v.pipe(v.number(' is invalid'), v.finite(' is invalid'), v.minValue(0, ' is invalid')),
-  text: textOrNull,
-  audioUrl: textOrNull,
+  text: textOrNullField,
+  audioUrl: textOrNullField,
 }
 export const stageAudioSchema = openRecord(stageAudioFields)
 export type StageAudio = Readonly<v.InferOutput<typeof stageAudioSchema>>
@@ -23,23 +30,23 @@ export function decodeStageAudio(value: unknown): StageAudio & { audioUrl: strin
 
 const stageSchema = openRecord({
   ...stageAudioFields,
-  audioExpiresAt: v.nullish(strictInstant, null),
+  audioExpiresAt: v.nullish(strictInstantField, null),
   /** With it the sound can be asked for again. */
-  resumeToken: textOrNull,
-  resumeExpiresAt: v.nullish(strictInstant, null),
+  resumeToken: textOrNullField,
+  resumeExpiresAt: v.nullish(strictInstantField, null),
 })
 export type LiveStage = Readonly<v.InferOutput<typeof stageSchema>>
 
 const onlyIfTrue = v.fallback(v.optional(v.boolean(), false), false)
 const screeningSchema = openRecord({
-  title: textOrNull,
-  movedCount: wholeNumber(0),
+  title: textOrNullField,
+  movedCount: wholeNumberField(0),
   hasMoved: onlyIfTrue,
   canMove: onlyIfTrue,
 })
 export type ScreeningSummary = Readonly<v.InferOutput<typeof screeningSchema>>
 
-const count = wholeNumber(0)
+const count = wholeNumberField(0)
 const creatorAggregateSchema = openRecord({
   checkInCount: count,
   checkedInSeats: openRecord({ guest: count, family: count, audience: count, other: count }),
@@ -66,14 +73,14 @@ export type LivePermissions = Readonly<v.InferOutput<typeof permissionsSchema>>
 export const liveSnapshotSchema = openRecord({
   state: v.picklist(PREMIERE_STATES, 'live snapshot state is invalid'),
   permissions: permissionsSchema,
-  premiereId: filled,
+  premiereId: filledField,
   /** Can only be compared for being the same, like the two below. */
-  snapshotRevision: filled,
-  programRevision: wholeNumber(0),
-  projectionVersion: filled,
-  serverNow: strictInstant,
-  effectiveStartAt: strictInstant,
-  effectiveEndAt: strictInstant,
+  snapshotRevision: filledField,
+  programRevision: wholeNumberField(0),
+  projectionVersion: filledField,
+  serverNow: strictInstantField,
+  effectiveStartAt: strictInstantField,
+  effectiveEndAt: strictInstantField,
   currentItem: v.nullish(currentItemSchema, null),
   openingCopy: lenientOrNull(openingCopySchema),
   creatorAvatarUrl: lenient(v.pipe(v.string(), v.trim(), v.regex(/^https?:\/\//i))),
@@ -81,7 +88,7 @@ export const liveSnapshotSchema = openRecord({
   screening: v.optional(screeningSchema),
   stagePresentation: lenient(v.literal(true)),
   stage: v.optional(stageSchema),
-  cursorScope: filled,
+  cursorScope: filledField,
 })
 export type PremiereLiveSnapshot = Readonly<v.InferOutput<typeof liveSnapshotSchema>>
 

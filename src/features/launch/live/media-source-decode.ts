@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeAt, filled, openRecord, strictInstant, wholeNumber } from '@/lib/decode-at'
+import { decodeAt, filledField, openRecord, strictInstantField, wholeNumberField } from '@/lib/decode-at'
 import { isCredentialFreeHttpsUrl } from '@/lib/media-source-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { isPlayableItem } from './program-items'
@@ -20,24 +20,24 @@ export interface ProgramMediaSource extends Pick<ProgramMediaIdentity, 'mediaId'
 
 const sourceSchema = openRecord({
   quality: v.string(),
-  protocol: v.pipe(filled, v.picklist(['mp4', 'hls'], 'playback descriptor source protocol is invalid')),
-  url: v.pipe(filled, v.check(isCredentialFreeHttpsUrl, ' must be a credential-free HTTPS URL')),
+  protocol: v.pipe(filledField, v.picklist(['mp4', 'hls'], 'playback descriptor source protocol is invalid')),
+  url: v.pipe(filledField, v.check(isCredentialFreeHttpsUrl, ' must be a credential-free HTTPS URL')),
 })
 const SOURCES_MISSING = 'playback descriptor sources are required'
 
 export const mediaSourceSchema = openRecord({
-  premiereId: filled,
-  programItemId: filled,
-  mediaId: filled,
-  mediaGeneration: wholeNumber(1),
-  programItemType: filled,
-  descriptorId: filled,
-  issuedAt: strictInstant,
-  audienceRef: filled,
-  deliveryId: filled,
+  premiereId: filledField,
+  programItemId: filledField,
+  mediaId: filledField,
+  mediaGeneration: wholeNumberField(1),
+  programItemType: filledField,
+  descriptorId: filledField,
+  issuedAt: strictInstantField,
+  audienceRef: filledField,
+  deliveryId: filledField,
   purpose: v.literal('premiere_program', 'playback descriptor purpose is invalid'),
-  expiresAt: strictInstant,
-  defaultQuality: filled,
+  expiresAt: strictInstantField,
+  defaultQuality: filledField,
   // Only the source that is chosen has to be sound.
   sources: v.pipe(
     v.array(v.custom<v.InferInput<typeof sourceSchema>>(isObjectRecord, ' must be an object'), SOURCES_MISSING),

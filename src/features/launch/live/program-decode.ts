@@ -1,15 +1,22 @@
 import * as v from 'valibot'
-import { decodeAt, filled, openRecord, strictInstant, textOrNull, wholeNumber } from '@/lib/decode-at'
+import {
+  decodeAt,
+  filledField,
+  openRecord,
+  strictInstantField,
+  textOrNullField,
+  wholeNumberField,
+} from '@/lib/decode-at'
 import { isObjectRecord } from '@/lib/object-record'
 
 const commonFields = {
-  programItemId: filled,
-  type: filled,
-  durationSeconds: wholeNumber(0),
-  sequence: wholeNumber(1),
-  revision: wholeNumber(1),
+  programItemId: filledField,
+  type: filledField,
+  durationSeconds: wholeNumberField(0),
+  sequence: wholeNumberField(1),
+  revision: wholeNumberField(1),
 }
-const mediaFields = { mediaId: filled, mediaGeneration: wholeNumber(1), deliveryId: filled }
+const mediaFields = { mediaId: filledField, mediaGeneration: wholeNumberField(1), deliveryId: filledField }
 const absent = v.optional(v.never(' must be absent for ceremony items'))
 const withoutMedia = { mediaId: absent, mediaGeneration: absent, deliveryId: absent }
 
@@ -81,11 +88,11 @@ const contentFields = {
       audioAssetId: v.nullable(v.string(' must be a string or null')),
     }),
   ),
-  storyTitle: textOrNull,
-  creatorDisplayName: textOrNull,
-  assetCreatedAt: v.nullish(strictInstant, null),
+  storyTitle: textOrNullField,
+  creatorDisplayName: textOrNullField,
+  assetCreatedAt: v.nullish(strictInstantField, null),
   checkedInNames: names,
-  omittedCount: wholeNumber(0),
+  omittedCount: wholeNumberField(0),
 }
 const CONTENT_KEYS = [
   'aiDisclosure',
@@ -113,16 +120,20 @@ function contentWith<Fields extends v.ObjectEntries>(fields: Fields) {
 }
 
 const creditsContent = v.pipe(
-  contentWith({ ...contentFields, creatorWords: textOrNull }),
+  contentWith({ ...contentFields, creatorWords: textOrNullField }),
   v.transform((content) => ({ kind: 'credits' as const, ...content, curtainThanks: null })),
 )
 const curtainContent = v.pipe(
-  contentWith({ curtainMode: v.literal('text', ' is invalid'), ...contentFields, curtainThanks: textOrNull }),
+  contentWith({ curtainMode: v.literal('text', ' is invalid'), ...contentFields, curtainThanks: textOrNullField }),
   v.transform((content) => ({ kind: 'curtain_call' as const, ...content, creatorWords: null })),
 )
 export type CeremonyContent = Readonly<v.InferOutput<typeof creditsContent | typeof curtainContent>>
 
-const placeInTime = { itemStartAt: strictInstant, itemEndAt: strictInstant, offsetSeconds: wholeNumber(0) }
+const placeInTime = {
+  itemStartAt: strictInstantField,
+  itemEndAt: strictInstantField,
+  offsetSeconds: wholeNumberField(0),
+}
 const creditsItem = itemWith({ ...placeInTime, ceremonyContent: v.optional(creditsContent) })
 const curtainItem = itemWith({ ...placeInTime, ceremonyContent: v.optional(curtainContent) })
 const otherItem = itemWith({

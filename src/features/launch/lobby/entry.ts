@@ -37,7 +37,7 @@ const ANOTHER_NUMBER = '若用其他手机号领的票，请用那个手机号�
 export const blockedWith = (message: string): LobbyFacts => ({ ...firstLobbyFacts(), notBeforeMs: Infinity, message })
 
 /** Only another visit helps. */
-export const isBlocked = ({ notBeforeMs }: LobbyFacts): boolean => notBeforeMs === Infinity
+export const isEntryBlocked = ({ notBeforeMs }: LobbyFacts): boolean => notBeforeMs === Infinity
 
 /** Nobody knows whether it has worked, so that the same may be asked again. */
 const isUnanswered = (failure: LaunchFailure): boolean =>
@@ -158,7 +158,7 @@ export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptio
       if (isOver || running !== own) return
       running = null
       facts.value = isViewer() ? outcome(facts.value) : blockedWith('登录状态已变化，请重新进入')
-      if (isBlocked(facts.value)) opening.setActive(false)
+      if (isEntryBlocked(facts.value)) opening.setActive(false)
       decide()
     })
   }

@@ -77,7 +77,7 @@ export const createGenerationState = (capability: RedCarpetCapability | null = n
 })
 
 /** A photo was ordered, or found, and its end isn't known. */
-export const isActive = ({ phase }: RedCarpetGenerationState): boolean =>
+export const isPhotoUnderWay = ({ phase }: RedCarpetGenerationState): boolean =>
   phase === 'submitting' || phase === 'generating' || phase === 'unknown'
 
 const PHASES: Record<RedCarpetJob['status'], RedCarpetGenerationState['phase']> = {

@@ -1,7 +1,7 @@
 import { createGenerationCore } from './generation-core'
 import {
   createGenerationState,
-  isActive,
+  isPhotoUnderWay,
   type RedCarpetGenerationOptions,
   type RedCarpetGenerationState,
 } from './generation-state'
@@ -61,7 +61,9 @@ export function createRedCarpetGenerationController(options: RedCarpetGeneration
   function canStart(): boolean {
     const { phase, photo, consent } = core.state()
     const isAtEnd = phase === 'succeeded' || phase === 'cancelled'
-    return core.hasOwner() && core.isVisible() && photo !== null && consent && !isActive(core.state()) && !isAtEnd
+    return (
+      core.hasOwner() && core.isVisible() && photo !== null && consent && !isPhotoUnderWay(core.state()) && !isAtEnd
+    )
   }
 
   /** Why no photo can be ordered now; empty when one can. */
@@ -131,7 +133,7 @@ export function createRedCarpetGenerationController(options: RedCarpetGeneration
 
   function dispose(): void {
     const state = core.state()
-    const isLeftRunning = core.isCurrent() && isActive(state)
+    const isLeftRunning = core.isCurrent() && isPhotoUnderWay(state)
     core.dispose()
     polling.stop()
     picker.cancel()

@@ -1,5 +1,5 @@
 import type { GenerationCore } from './generation-core'
-import { isActive, type RedCarpetGenerationOptions, type RedCarpetGenerationState } from './generation-state'
+import { isPhotoUnderWay, type RedCarpetGenerationOptions, type RedCarpetGenerationState } from './generation-state'
 import type { JobPolling } from './job-polling'
 import type { RedCarpetResult } from './red-carpet-client'
 import { isFinalJob, type RedCarpetJob } from './red-carpet-records'
@@ -21,7 +21,7 @@ export function createJobCancelling(
 
   /** An end that was heard of meanwhile is as good. */
   function stayUnknown(message: string): boolean {
-    if (!isActive(core.state())) return true
+    if (!isPhotoUnderWay(core.state())) return true
     core.change({ phase: 'unknown', message })
     return false
   }
@@ -32,7 +32,7 @@ export function createJobCancelling(
     if (!core.state().job) await order
     if (!isWanted()) return false
     const { job, requestKey } = core.state()
-    if (!isActive(core.state())) return true
+    if (!isPhotoUnderWay(core.state())) return true
     if (job) return cancel(job.jobId, isWanted)
 
     const found = await api.lookup(requestKey ?? '')
@@ -51,7 +51,7 @@ export function createJobCancelling(
       if (!isWanted()) return false
       if (answer.ok) {
         core.showJob(answer.data)
-        return !isActive(core.state())
+        return !isPhotoUnderWay(core.state())
       }
     }
     const seen = await api.read(jobId)
@@ -63,7 +63,7 @@ export function createJobCancelling(
   return {
     run(order: PendingOrder | undefined): Promise<boolean> {
       if (pending) return pending
-      if (!isActive(core.state())) return Promise.resolve(true)
+      if (!isPhotoUnderWay(core.state())) return Promise.resolve(true)
       polling.stop()
       const own = settle(order).finally(() => {
         if (pending === own) pending = undefined

@@ -1,5 +1,5 @@
 import type { GenerationCore } from './generation-core'
-import { isActive, type RedCarpetGenerationOptions } from './generation-state'
+import { isPhotoUnderWay, type RedCarpetGenerationOptions } from './generation-state'
 
 const POLL_MS = 2000
 const MAX_POLLS = 150
@@ -29,7 +29,7 @@ export function createJobPolling(
 
   function schedule(): void {
     clear()
-    if (!core.isVisible() || !isActive(core.state())) return
+    if (!core.isVisible() || !isPhotoUnderWay(core.state())) return
     if (count >= maxPolls) {
       core.change({ pollingExhausted: true, message: '生成仍在处理中，可点击查看状态继续确认' })
       return
@@ -43,7 +43,7 @@ export function createJobPolling(
   async function poll(): Promise<void> {
     if (!core.isCurrent() || !core.isVisible()) return
     // Finished photos are asked for, too: their addresses may have run out.
-    if (!isActive(core.state()) && core.state().phase !== 'succeeded') return
+    if (!isPhotoUnderWay(core.state()) && core.state().phase !== 'succeeded') return
     const { job, requestKey } = core.state()
     if (isAsking) {
       isWantedAgain = true

@@ -1,5 +1,5 @@
 import type { GenerationCore } from './generation-core'
-import { isActive, type PhotoSource, type RedCarpetPhotoPicker } from './generation-state'
+import { isPhotoUnderWay, type PhotoSource, type RedCarpetPhotoPicker } from './generation-state'
 
 /** The photo that souvenirs are made of, and the consent to it. Neither changes while they are made. */
 export function createPhotoChoice(picker: RedCarpetPhotoPicker, core: GenerationCore) {
@@ -7,7 +7,7 @@ export function createPhotoChoice(picker: RedCarpetPhotoPicker, core: Generation
     if (!core.hasOwner() || !core.isVisible()) return
     const { phase, consent } = core.state()
     if (!consent || phase === 'picking') return
-    if (isActive(core.state())) {
+    if (isPhotoUnderWay(core.state())) {
       core.change({ message: '请先确认或取消当前任务，再重新选择照片' })
       return
     }
@@ -26,7 +26,7 @@ export function createPhotoChoice(picker: RedCarpetPhotoPicker, core: Generation
   }
 
   function setConsent(consent: boolean): void {
-    if (!core.isCurrent() || !core.isVisible() || isActive(core.state())) return
+    if (!core.isCurrent() || !core.isVisible() || isPhotoUnderWay(core.state())) return
     const { phase, photo } = core.state()
     if (consent || phase !== 'picking') {
       core.change({ consent })

@@ -4,7 +4,7 @@ import type { RedCarpetRole, RedCarpetState } from './red-carpet-state'
 
 const ROLES: Readonly<Record<string, RedCarpetRole>> = { 预约票: 'audience', 亲友团票: 'family' }
 
-export const roleOf = (ticketTier: string, other: RedCarpetRole): RedCarpetRole => ROLES[ticketTier] ?? other
+export const carpetRoleOf = (ticketTier: string, other: RedCarpetRole): RedCarpetRole => ROLES[ticketTier] ?? other
 
 const STYLING = ['确认人像', '匹配红毯造型', '准备踏上红毯']
 const ENDED: Partial<Record<RedCarpetGenerationState['phase'], string>> = {

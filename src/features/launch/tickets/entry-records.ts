@@ -66,7 +66,7 @@ const changingFields = {
   revision: strictRevision,
 }
 
-export const ticketSchema = v.strictObject({
+export const premiereTicketSchema = v.strictObject({
   ...changingFields,
   ownerName: strictText,
   dramaTitle: strictText,
@@ -79,7 +79,7 @@ export const ticketSchema = v.strictObject({
   opensAt: strictInstant,
   closesAt: strictInstant,
 })
-export interface PremiereTicket extends Readonly<v.InferOutput<typeof ticketSchema>> {
+export interface PremiereTicket extends Readonly<v.InferOutput<typeof premiereTicketSchema>> {
   /** The id of the request that was answered with it. */
   readonly correlationId: string
   readonly inviterName?: string

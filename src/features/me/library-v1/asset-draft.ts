@@ -9,7 +9,7 @@ import {
 } from './asset-records'
 
 export const NAME_LIMIT = 30
-export const DESCRIPTION_LIMIT = 300
+export const LIBRARY_DESCRIPTION_LIMIT = 300
 export const CITY_LIMIT = 40
 
 export const CHARACTER_TRAIT_GROUPS = [
@@ -68,7 +68,8 @@ export function generationPeriodsOf({
 export function validateAssetDraft(draft: AssetDraft): string {
   if (!draft.mode) return '请选择创建方式'
   if (!hasLength(draft.name, NAME_LIMIT)) return `请填写 1 至 ${NAME_LIMIT} 字的资产名称`
-  if (codePointLength(draft.description) > DESCRIPTION_LIMIT) return `描述不能超过 ${DESCRIPTION_LIMIT} 字`
+  if (codePointLength(draft.description) > LIBRARY_DESCRIPTION_LIMIT)
+    return `描述不能超过 ${LIBRARY_DESCRIPTION_LIMIT} 字`
   return draft.kind === 'character' ? characterProblem(draft) : thingProblem(draft)
 }
 

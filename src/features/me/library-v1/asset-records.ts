@@ -112,7 +112,7 @@ const GENERATION_LABELS: Record<AssetGeneration['state'], string> = {
 export const generationStatusLabel = (generation: AssetGeneration | null): string =>
   generation ? GENERATION_LABELS[generation.state] : ''
 
-export const isGenerating = ({ generation }: AssetLibraryRecord): boolean =>
+export const isBeingDrawn = ({ generation }: AssetLibraryRecord): boolean =>
   generation !== null && ['queued', 'running', 'saving'].includes(generation.state)
 
 /** Names one write, however often it is sent. */

@@ -2,10 +2,10 @@ import { ensureMicrophonePermission, type MicrophoneScope } from '@/components/p
 import { confirmPermissionNotice } from '@/components/permission/permission-prompts'
 import { takeVoice } from '@/platform/one-voice'
 import {
-  findVoiceRecorder,
+  findTakeRecorder,
   removeVoiceFile,
   type VoiceFile,
-  type VoiceRecorder,
+  type TakeRecorder,
   type VoiceTake,
 } from '@/platform/recorder/voice-take'
 
@@ -64,7 +64,7 @@ export function createAssetVoiceRecorder(options: AssetVoiceRecorderOptions) {
     const isCurrent = (): boolean => own === attempt && !isDisposed
     enter('requesting')
     try {
-      const recorder = findVoiceRecorder()
+      const recorder = findTakeRecorder()
       if (!recorder) return fail()
       const isAllowed = await mayListen(recorder, purpose, isCurrent)
       if (!isCurrent()) return
@@ -112,5 +112,5 @@ export function createAssetVoiceRecorder(options: AssetVoiceRecorderOptions) {
   }
 }
 
-const mayListen = ({ asksItself }: VoiceRecorder, scope: MicrophoneScope, isCurrent: () => boolean): Promise<boolean> =>
+const mayListen = ({ asksItself }: TakeRecorder, scope: MicrophoneScope, isCurrent: () => boolean): Promise<boolean> =>
   asksItself ? confirmPermissionNotice(scope) : ensureMicrophonePermission({ scope, isCurrent })

@@ -21,4 +21,4 @@ export const outcomeOf = <Data>(call: Promise<Data>): Promise<PortOutcome<Data>>
   )
 
 /** For what needs no answer. */
-export const tell = (text: string): void => void showToast({ text })
+export const tellUser = (text: string): void => void showToast({ text })

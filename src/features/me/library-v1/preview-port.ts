@@ -3,7 +3,7 @@ import { cloneJsonValue } from '@/lib/clone-json-value'
 import { createUuid } from '@/platform/random'
 import { generationPeriodsOf, validateAssetDraft, type AssetDraft } from './asset-draft'
 import { AssetLibraryPortError, type AssetLibraryPort } from './asset-library-port'
-import { isGenerating, type AssetKind, type AssetLibraryRecord, type AssetMediaRef } from './asset-records'
+import { isBeingDrawn, type AssetKind, type AssetLibraryRecord, type AssetMediaRef } from './asset-records'
 import { sampleAssets, samplePictureOf } from './preview-samples'
 
 const GENERATION_MS = 1600
@@ -101,7 +101,7 @@ export function createLocalPreviewAssetPort(): AssetLibraryPort {
     generate: operation((assetId, { expectedRevision, operationKey, period }) => {
       once(operationKey, { assetId, period }, () => {
         const asset = find(assetId)
-        if (isGenerating(asset)) throw conflict('正在生成，请稍候')
+        if (isBeingDrawn(asset)) throw conflict('正在生成，请稍候')
         if (expectedRevision !== asset.revision) throw changed()
         generationEnds.set(assetId, Date.now() + GENERATION_MS)
         change(asset, { generation: { operationKey, taskId: createUuid(), state: 'running', period } })

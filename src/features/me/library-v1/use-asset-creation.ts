@@ -8,7 +8,7 @@ import {
   type AssetPhotoSlot,
 } from './asset-records'
 import type { LibraryRoom } from './library-room'
-import { outcomeOf, tell } from './port-outcome'
+import { outcomeOf, tellUser } from './port-outcome'
 import { rememberUnknownOperation } from './unknown-operations'
 
 interface CreationOptions {
@@ -31,7 +31,7 @@ export function useAssetCreation(room: LibraryRoom, { picker, onStarted, onUnkno
   const isLocked = (): boolean => room.isBusy.value || createdId.value !== null
 
   function begin(kind: AssetKind): void {
-    if (!port.preview) return tell('资产库服务暂未开放')
+    if (!port.preview) return tellUser('资产库服务暂未开放')
     room.enter('form')
     draft.value = createAssetDraft(kind)
     draftKey = createLibraryOperationKey()
@@ -54,7 +54,7 @@ export function useAssetCreation(room: LibraryRoom, { picker, onStarted, onUnkno
       count: 1,
       success: ([path = '']) => void (isCurrent() && readPhoto(slot, path, isCurrent)),
       fail({ errMsg, userMessage }) {
-        if (!/cancel/i.test(errMsg)) tell(userMessage || '无法读取照片，请重新选择')
+        if (!/cancel/i.test(errMsg)) tellUser(userMessage || '无法读取照片，请重新选择')
       },
     })
   }
@@ -65,7 +65,7 @@ export function useAssetCreation(room: LibraryRoom, { picker, onStarted, onUnkno
     if (!isCurrent()) return
     selecting.value = null
     if (outcome.ok) change({ sourcePhotos: { ...draft.value.sourcePhotos, [slot]: outcome.data } })
-    else tell(outcome.message)
+    else tellUser(outcome.message)
   }
 
   async function submit(): Promise<void> {

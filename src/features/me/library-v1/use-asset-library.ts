@@ -1,7 +1,7 @@
 import { onScopeDispose } from 'vue'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import type { AssetLibraryPort } from './asset-library-port'
-import { isGenerating, type AssetKind, type AssetLibraryRecord, type AssetPeriod } from './asset-records'
+import { isBeingDrawn, type AssetKind, type AssetLibraryRecord, type AssetPeriod } from './asset-records'
 import { createLibraryRoom } from './library-room'
 import { useAssetCreation } from './use-asset-creation'
 import { useAssetDetail } from './use-asset-detail'
@@ -30,7 +30,7 @@ export function useAssetLibrary(port: AssetLibraryPort, leave: () => void) {
 
   function isDrawingInView(): boolean {
     const { asset } = detail
-    if (room.view.value === 'detail') return asset.value !== null && isGenerating(asset.value)
+    if (room.view.value === 'detail') return asset.value !== null && isBeingDrawn(asset.value)
     return room.view.value === 'list' && lists.isDrawing()
   }
 

@@ -2,8 +2,8 @@ import { computed, shallowRef } from 'vue'
 import { createListGroup } from '@/components/list/list-group'
 import { createPagedList, type PagedList } from '@/components/list/paged-list'
 import type { AssetLibraryPage, AssetLibraryPort } from './asset-library-port'
-import { ASSET_KINDS, isGenerating, type AssetKind } from './asset-records'
-import { outcomeOf, tell, type PortFailure } from './port-outcome'
+import { ASSET_KINDS, isBeingDrawn, type AssetKind } from './asset-records'
+import { outcomeOf, tellUser, type PortFailure } from './port-outcome'
 import { reconcileUnknownGeneration } from './unknown-operations'
 
 /** One list for each kind of asset. What was loaded once is shown at once, and read again. */
@@ -53,7 +53,7 @@ export function useAssetLists(port: AssetLibraryPort) {
     const { page, failed } = asked.state.value
     if (hasWorked && page) counts.value = page.counts
     if (failed?.why.code === 'forbidden') dropAll(asked)
-    else if (failed?.load === 'more') tell(failed.why.message)
+    else if (failed?.load === 'more') tellUser(failed.why.message)
   }
 
   /** Nothing that was read may be shown any more. What a list has to say of it stays. */
@@ -67,7 +67,7 @@ export function useAssetLists(port: AssetLibraryPort) {
     kind: computed(() => kind.value),
     counts: computed(() => counts.value),
     state: computed(() => list.value.state.value),
-    isDrawing: () => list.value.state.value.items.some(isGenerating),
+    isDrawing: () => list.value.state.value.items.some(isBeingDrawn),
     reload: () => follow(list.value.refresh()),
     /** For scrolling, too: a page that has failed is asked for again by a tap alone. */
     loadMore: () => follow(list.value.loadMore()),

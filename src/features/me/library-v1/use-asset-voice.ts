@@ -6,7 +6,7 @@ import type { AssetMediaSource } from './asset-library-port'
 import { createLibraryOperationKey, type AssetLibraryRecord, type AssetMediaRef } from './asset-records'
 import { createAssetVoiceRecorder, type VoiceRecorderPhase } from './asset-voice-recorder'
 import type { LibraryRoom } from './library-room'
-import { outcomeOf, tell } from './port-outcome'
+import { outcomeOf, tellUser } from './port-outcome'
 import { probeAudioFile } from './probe-audio-file'
 import { useVoicePlayer } from './use-voice-player'
 
@@ -38,7 +38,7 @@ export function useAssetVoice(room: LibraryRoom, { asset, onSaved }: VoiceOption
     purpose: 'microphone-asset-library',
     onPhase: follow,
     onTake: (take) => (isWanted() ? choose(take) : removeVoiceFile(take.filePath)),
-    onError: (message) => void (room.isActive.value && tell(message)),
+    onError: (message) => void (room.isActive.value && tellUser(message)),
   })
 
   const isWanted = (): boolean => room.isActive.value && asset()?.assetId === spokenFor
@@ -85,16 +85,16 @@ export function useAssetVoice(room: LibraryRoom, { asset, onSaved }: VoiceOption
   async function upload(): Promise<void> {
     if (!isIdle() || checking.value) return
     const pick = anyFileChooser()
-    if (!pick) return tell('当前设备可使用录音采集声音')
+    if (!pick) return tellUser('当前设备可使用录音采集声音')
     const isCurrent = room.capture()
     const path = await pick(AUDIO_ENDINGS).catch((error: unknown) => {
       const isCancelled = error instanceof Error && /cancel/i.test(error.message)
-      if (!isCancelled && isCurrent()) tell('无法读取音频，请重试或使用录音')
+      if (!isCancelled && isCurrent()) tellUser('无法读取音频，请重试或使用录音')
       return null
     })
     if (path === null) return
     if (!isCurrent()) return removeVoiceFile(path)
-    if (!path) return tell('无法读取音频，请重新选择')
+    if (!path) return tellUser('无法读取音频，请重新选择')
     await check(path, isCurrent)
   }
 
@@ -107,7 +107,7 @@ export function useAssetVoice(room: LibraryRoom, { asset, onSaved }: VoiceOption
     if (checking.value === probe) checking.value = null
     if (isWantedYet && !problem) return choose(source)
     removeVoiceFile(path)
-    if (isWantedYet) tell(problem)
+    if (isWantedYet) tellUser(problem)
   }
 
   async function save(): Promise<void> {
@@ -118,15 +118,15 @@ export function useAssetVoice(room: LibraryRoom, { asset, onSaved }: VoiceOption
       if (!prepared.value) {
         const media = await outcomeOf(port.prepareMedia(source, 'audio', createLibraryOperationKey()))
         if (!isCurrent()) return
-        if (!media.ok) return tell(media.message)
+        if (!media.ok) return tellUser(media.message)
         prepared.value = media.data
       }
       const saved = await outcomeOf(port.saveVoice(shown.assetId, prepared.value, shown.revision))
       if (!isCurrent()) return
-      if (!saved.ok) return tell(saved.message)
+      if (!saved.ok) return tellUser(saved.message)
       onSaved(saved.data)
       choose(null)
-      tell('声音已保存')
+      tellUser('声音已保存')
     })
   }
 

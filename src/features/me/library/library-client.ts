@@ -1,6 +1,6 @@
 import { captureConsumerScope } from '@/api/service-runtime'
 import { withQuery } from '@/lib/query'
-import { checked, openLibraryConnection } from './library-connection'
+import { decodeLibraryReply, openLibraryConnection } from './library-connection'
 import { libraryDataError, PersonalLibraryError } from './library-error'
 import {
   decodeLibraryAsset,
@@ -63,8 +63,8 @@ export function createPersonalLibraryClient(ownerId: string) {
     async thumbnail(assetId: string, versionId: string, signal?: AbortSignal): Promise<string | null> {
       check()
       if (!allows.thumbnails) return null
-      checked(uuidSchema, assetId)
-      const path = withQuery(`/assets/${assetId}/thumbnail`, { version_id: checked(uuidSchema, versionId) })
+      decodeLibraryReply(uuidSchema, assetId)
+      const path = withQuery(`/assets/${assetId}/thumbnail`, { version_id: decodeLibraryReply(uuidSchema, versionId) })
       try {
         const picture = await read(libraryThumbnailSchema, path, signal)
         if (picture.asset_id !== assetId || picture.version_id !== versionId) throw libraryDataError()

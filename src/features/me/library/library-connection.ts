@@ -10,7 +10,10 @@ const ROOT = '/api/v2/me/asset-library'
 
 const sessionError = () => new PersonalLibraryError('登录状态已变更，请重新进入', 401)
 
-export function checked<Schema extends v.GenericSchema>(schema: Schema, value: unknown): v.InferOutput<Schema> {
+export function decodeLibraryReply<Schema extends v.GenericSchema>(
+  schema: Schema,
+  value: unknown,
+): v.InferOutput<Schema> {
   const record = decodeOrNull(schema, value)
   if (record === null) throw libraryDataError()
   return record
@@ -53,7 +56,7 @@ export function openLibraryConnection(ownerId: string) {
     check,
     send,
     async read<Schema extends v.GenericSchema>(schema: Schema, path: string, signal?: AbortSignal) {
-      return checked(schema, (await send(path, { signal })).data)
+      return decodeLibraryReply(schema, (await send(path, { signal })).data)
     },
     close,
   }

@@ -1,12 +1,12 @@
 /** What becomes of one call. "definitive": the server has refused; otherwise nobody knows whether it arrived. */
-export type Attempt<Success> = ({ ok: true } & Success) | { ok: false; message: string; definitive: boolean }
+export type DirectShareResult<Success> = ({ ok: true } & Success) | { ok: false; message: string; definitive: boolean }
 
 export interface DirectShareOperations {
   /** Whether the account, the session and the service are still the same. */
   isCurrent(): boolean
-  openConversation(userId: string): Promise<Attempt<{ conversationId: string }>>
+  openConversation(userId: string): Promise<DirectShareResult<{ conversationId: string }>>
   createMessageId(conversationId: string): string
-  send(message: DirectShareMessage): Promise<Attempt<{ messageId: string }>>
+  send(message: DirectShareMessage): Promise<DirectShareResult<{ messageId: string }>>
 }
 
 export interface DirectShareMessage {

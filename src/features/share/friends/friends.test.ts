@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest'
-import { createDirectShareBatch, type Attempt, type DirectShareOperations } from './direct-share-batch'
+import { createDirectShareBatch, type DirectShareResult, type DirectShareOperations } from './direct-share-batch'
 import { createFriendPages, type FriendPage } from './friend-pages'
 import { createUnconfirmedShares } from './unconfirmed-shares'
 
 const refused = { ok: false, message: '对方拒绝了私信', definitive: true } as const
 const lost = { ok: false, message: '', definitive: false } as const
 
-function prepare(names: string[], answers: Record<string, Attempt<{ messageId: string }>> = {}) {
+function prepare(names: string[], answers: Record<string, DirectShareResult<{ messageId: string }>> = {}) {
   const sent: string[] = []
   const session = { isCurrent: true }
   const operations: DirectShareOperations = {

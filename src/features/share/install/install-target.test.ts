@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { createRequestClient } from '@/api/request-client'
 import { createSessionHolder } from '@/api/session-holder'
-import { createTestService, refusal, type Answer } from '@/api/test-service'
+import { createTestService, refusalReply, type Answer } from '@/api/test-service'
 import { classifyInstallOs, readInstallOs, resolveInstallTarget } from './install-target'
 
 it.each([
@@ -33,7 +33,7 @@ it('follows only a path that leads to a version of the app', async () => {
   expect(await install({ body: { data: { available: true, downloadPath: `//evil.example${downloadPath}` } } })).toEqual(
     failure,
   )
-  expect(await install(refusal(503, 'busy'))).toEqual(failure)
+  expect(await install(refusalReply(503, 'busy'))).toEqual(failure)
   expect(await install({ body: { data: { available: false } } })).toEqual({
     message: '当前环境暂未提供此系统的安装包',
   })

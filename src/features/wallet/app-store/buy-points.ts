@@ -4,7 +4,7 @@ import { createAttemptId, type AppleAttemptRecord } from './attempt-record'
 import { AppleOfferChangedError, ApplePurchaseStoppedError, ApplePurchaseUnsettledError } from './purchase-errors'
 import { settleAppleTransactions } from './settle-purchases'
 import { createPurchaseToken, deliverTransaction, type AppleSettlement } from './settlement-calls'
-import { appleProducts, hasFailed, isStillOpen, requestApplePurchase } from './store-queue'
+import { appleProducts, hasPurchaseFailed, isStillOpen, requestApplePurchase } from './store-queue'
 
 export interface ApplePurchase {
   catalog: AppleCatalog
@@ -82,7 +82,7 @@ export async function purchaseApplePoints(purchase: ApplePurchase): Promise<Appl
   try {
     const userName = accountToken ?? catalog.appAccountToken
     const transaction = await requestApplePurchase(chosen.id, userName, writeDown)
-    if (transaction.id && !hasFailed(transaction)) {
+    if (transaction.id && !hasPurchaseFailed(transaction)) {
       attempt.transactionId = transaction.id
       if (!isStillOpen(transaction)) attempt.kind = 'delivery'
       updateAppleAttempt(catalog, attempt)

@@ -12,7 +12,13 @@ import {
   verifyTransaction,
   type AppleSettlement,
 } from './settlement-calls'
-import { finishAppleTransaction, hasFailed, isStillOpen, pendingAppleTransactions, tryToFinish } from './store-queue'
+import {
+  finishAppleTransaction,
+  hasPurchaseFailed,
+  isStillOpen,
+  pendingAppleTransactions,
+  tryToFinish,
+} from './store-queue'
 
 /**
  * "attempt": only the purchase that was written down. "all": all purchases that the store's queue holds for this account. "silent":
@@ -48,7 +54,7 @@ async function settleAttempt(
 ): Promise<AppleSettlement | null> {
   const found = queue?.find((transaction) => isOfAttempt(catalog, record, transaction))
   const transactionId = found?.id ?? record.transactionId
-  if (found && hasFailed(found)) {
+  if (found && hasPurchaseFailed(found)) {
     await finishFailed(found)
     const { kind } = classifyStoreKitError(found.error, true) as ApplePurchaseStoppedError
     const failed = { state: 'failed', orderId: null, failureKind: kind }
@@ -105,7 +111,7 @@ async function settleFound(
   buyer.assert()
   if (!(await isOwn(catalog, transaction))) return null
   buyer.assert()
-  if (hasFailed(transaction)) {
+  if (hasPurchaseFailed(transaction)) {
     await finishFailed(transaction)
     return null
   }

@@ -12,7 +12,7 @@ import {
   classifyStoreKitError,
   type StoppedKind,
 } from './purchase-errors'
-import { hasFailed, isStillOpen, tryToFinish } from './store-queue'
+import { hasPurchaseFailed, isStillOpen, tryToFinish } from './store-queue'
 
 const settlementSchema = v.object({
   /** The server has seen to it, so the store may forget it. */
@@ -103,7 +103,7 @@ export async function deliverTransaction(
 ): Promise<AppleSettlement> {
   buyer.assert()
   const { id } = transaction
-  if (hasFailed(transaction)) {
+  if (hasPurchaseFailed(transaction)) {
     await tryToFinish(transaction)
     throw classifyStoreKitError(transaction.error, true)
   }

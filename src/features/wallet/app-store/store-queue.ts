@@ -44,7 +44,7 @@ export async function finishAppleTransaction(transaction: AppStoreTransaction): 
 export const tryToFinish = (transaction: AppStoreTransaction): Promise<void> =>
   finishAppleTransaction(transaction).catch(() => {})
 
-export const hasFailed = ({ state }: AppStoreTransaction): boolean => state === '2'
+export const hasPurchaseFailed = ({ state }: AppStoreTransaction): boolean => state === '2'
 /** Being paid, or waiting for somebody's approval. */
 export const isStillOpen = ({ state }: AppStoreTransaction): boolean => state === '0' || state === '4'
 

@@ -32,7 +32,7 @@ const detailSchema = v.object({
 })
 type Wire = v.InferOutput<typeof detailSchema>
 
-export interface ProgressStep {
+export interface OrderProgressStep {
   key: 'created' | 'current'
   title: string
   at: string | null
@@ -62,7 +62,7 @@ export interface ProductionOrderDetail extends ProductionOrderItem {
     /** Null as long as nobody says. */
     consultantAssigned: boolean | null
     awaitingConsultant: boolean
-    progress: readonly ProgressStep[]
+    progress: readonly OrderProgressStep[]
   }
 }
 
@@ -111,7 +111,7 @@ function rowsOf(item: ProductionOrderItem, payment: PaymentRecordView | null, re
   ]
 }
 
-function progressOf({ createdAt, status }: ProductionOrderItem): ProgressStep[] {
+function progressOf({ createdAt, status }: ProductionOrderItem): OrderProgressStep[] {
   const created = {
     key: 'created',
     title: '提交订单',

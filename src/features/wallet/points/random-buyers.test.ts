@@ -13,7 +13,7 @@ import {
 import { spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
 import { leavePointsBuy, openPointsOutcome } from './points-pages'
-import { describePurchase } from './purchase/purchase-view'
+import { describePointsPurchase } from './purchase/points-purchase-view'
 import { usePointsPurchase } from './purchase/use-points-purchase'
 
 const OWN = 'chenmo'
@@ -39,7 +39,7 @@ function showSale(query: Record<string, string>, chance: Chance, buyer: PointsBu
     sells: () => payment.isConfirming && canPay.value,
     isPrivate: () => payment.watchedId !== '' || Boolean(offers.retry?.order),
     presses() {
-      const { submitDisabled } = describePurchase(offers, payment)
+      const { submitDisabled } = describePointsPurchase(offers, payment)
       if (offers.status === 'loading' || payment.isPaying) return [leavePointsBuy]
       if (payment.isConfirming) {
         const choose = (): void => result.selectMethod(chance.pick(['wechat', 'alipay']) ?? 'wechat')

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { sampleEntry } from '../../../../../tests/support/home-feed'
 import type { FeedContentItem } from '../../content/feed-item'
 import type { HomePlaybackSnapshot } from '../../playback/home/home-playback-types'
-import { hasFailed, isPausedPlayVisible } from './card-state'
+import { hasVideoFailed, isPausedPlayVisible } from './card-state'
 import type { HomeScreenProps } from './home-screen-types'
 
 const item = sampleEntry('a')
@@ -37,5 +37,5 @@ it('tells of a video that can not be played, and not of a story that has none', 
     publicContentCard: { ...item.publicContentCard, contentKind: 'novel' },
   })
   const works = [item, sampleEntry('a', { previewPlayback: null }), storyWith({}), storyWith({ previewPlayback: null })]
-  expect(works.map((work) => hasFailed(screen, work, 0))).toEqual([true, true, true, false])
+  expect(works.map((work) => hasVideoFailed(screen, work, 0))).toEqual([true, true, true, false])
 })

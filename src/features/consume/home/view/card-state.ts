@@ -10,7 +10,7 @@ export function isOnStage({ activeIndex, playback }: HomeScreenProps, { feedItem
   return index === activeIndex && playback.activeFeedItemId === feedItemId
 }
 
-export function hasFailed(props: HomeScreenProps, item: FeedContentItem, index: number): boolean {
+export function hasVideoFailed(props: HomeScreenProps, item: FeedContentItem, index: number): boolean {
   const { message, showLoading } = props.playback
   // A story may have no video at all. Then nothing is missing.
   const hasVideo = item.publicContentCard.contentKind !== 'novel' || item.previewPlayback !== null
@@ -18,8 +18,8 @@ export function hasFailed(props: HomeScreenProps, item: FeedContentItem, index: 
 }
 
 /** What lies over a card instead of its video. Without words of its own the video is only late, or there. */
-export function statusOf(props: HomeScreenProps, item: FeedContentItem, index: number) {
-  if (hasFailed(props, item, index)) return { message: '视频无法播放', canRetry: false }
+export function videoProblemOf(props: HomeScreenProps, item: FeedContentItem, index: number) {
+  if (hasVideoFailed(props, item, index)) return { message: '视频无法播放', canRetry: false }
   const isLate = isOnStage(props, item, index) && props.playback.isLoadingLong
   return isLate ? { message: '加载时间较长，请检查网络', canRetry: true } : null
 }

@@ -7,7 +7,7 @@ import { createCardTrack } from './card-track'
 /** Cards further away from the current one are not drawn, however long the list is. */
 const REACH = 2
 
-export interface CardPlace<Item> {
+export interface PagedCard<Item> {
   readonly key: string
   readonly item: Item
   readonly index: number
@@ -34,7 +34,7 @@ export function useCardPager<Item>(options: CardPagerOptions<Item>) {
 
   // They keep the order in which they came, also when the list has another one: an element that is moved in the document loses its
   // video.
-  const cards = computed<readonly CardPlace<Item>[]>((before = []) => {
+  const cards = computed<readonly PagedCard<Item>[]>((before = []) => {
     const now = items().map((item, index) => ({ key: itemKey(item), item, index }))
     const byKey = new Map(now.map((card) => [card.key, card]))
     return [...new Set([...before.flatMap(({ key }) => byKey.get(key) ?? []), ...now])]
@@ -63,7 +63,7 @@ export function useCardPager<Item>(options: CardPagerOptions<Item>) {
     release: (step, speed) => void move(step, speed, options.durationMs()),
   })
 
-  function cardAtPlace(place: number): CardPlace<Item> | undefined {
+  function cardAtPlace(place: number): PagedCard<Item> | undefined {
     return cards.value.find(({ index }) => track.placeOf(index, place) === place)
   }
 

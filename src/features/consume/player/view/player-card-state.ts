@@ -14,7 +14,7 @@ export function entryVideoOf({ episodeEntry: entry, surface }: Pick<PlayerScreen
 }
 
 /** The viewer has seen the video, or was meant to. */
-export const hasStarted = ({ playback }: PlayerScreenProps): boolean =>
+export const hasVideoStarted = ({ playback }: PlayerScreenProps): boolean =>
   playback !== null && (playback.autoplay || playback.player.firstFrameObserved)
 
 /** The large button on a video that somebody has stopped. A video that only takes its time shows none. */

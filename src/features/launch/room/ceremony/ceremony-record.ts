@@ -4,7 +4,7 @@ import type { LiveStage } from '../../live/live-decode'
 import type { LiveSessionState, StageAdmission } from '../../live/live-session'
 import { CEREMONY_KINDS, type CeremonyKind } from './ceremony-phases'
 import { readStageProgress, writeStageProgress, type CeremonyProgress, type StageProgress } from './stage-progress'
-import { isPast, receiptOf, speechesIn } from './told-speeches'
+import { isPast, speechReceiptOf, speechesIn } from './told-speeches'
 
 /** The ceremony that has the room, and how far it is. */
 export interface HeldCeremony extends CeremonyProgress {
@@ -57,7 +57,7 @@ export function createCeremonyRecord() {
     const before = told.value[kind]
     if (before?.itemId === itemId && before.stage.audioUrl && !stage.audioUrl) return
     told.value = { ...told.value, [kind]: speech }
-    if (isKnown && stage.resumeToken) note({ ...reached, ...receiptOf(stage) })
+    if (isKnown && stage.resumeToken) note({ ...reached, ...speechReceiptOf(stage) })
   }
 
   const hasReceipt = ({ token, expiresAt }: CeremonyProgress): boolean =>
@@ -75,7 +75,7 @@ export function createCeremonyRecord() {
     const kind = CEREMONY_KINDS.find(isDue) ?? null
     const speech = kind && told.value[kind]
     if (speech && speech.itemId !== progress.value[speech.kind]?.itemId) {
-      note({ ...NOT_BEGUN, kind: speech.kind, itemId: speech.itemId, ...receiptOf(speech.stage) })
+      note({ ...NOT_BEGUN, kind: speech.kind, itemId: speech.itemId, ...speechReceiptOf(speech.stage) })
     }
     heldKind.value = kind
   }

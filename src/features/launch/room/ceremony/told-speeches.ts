@@ -28,7 +28,7 @@ export const isPast = (instant: string | null, { serverNow }: LiveSessionState):
   Date.parse(instant ?? '') <= Date.parse(serverNow ?? '')
 
 /** With its receipt a speech can be asked for again, also when its item is over. */
-export const receiptOf = (stage: LiveStage): Pick<CeremonyProgress, 'expiresAt' | 'token'> => ({
+export const speechReceiptOf = (stage: LiveStage): Pick<CeremonyProgress, 'expiresAt' | 'token'> => ({
   expiresAt: stage.resumeExpiresAt ?? stage.audioExpiresAt,
   token: stage.resumeToken,
 })

@@ -45,7 +45,7 @@ export function createRoomCore(controller: PremiereLiveController) {
 export const captureVisit = ({ visit }: RoomCore): (() => boolean) => whileSame(() => visit.value)
 
 /** A word for who is still there. */
-export const tell = (core: RoomCore, text: string): void => showScopedToast(text, captureVisit(core))
+export const tellVisitor = (core: RoomCore, text: string): void => showScopedToast(text, captureVisit(core))
 
 /** Who is signed in, and at which service; null for nobody. */
 export function readRoomAccount(): string | null {

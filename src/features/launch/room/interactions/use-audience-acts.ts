@@ -4,7 +4,7 @@ import { monotonicNowMs } from '@/platform/clock'
 import { fetchCode } from '@/platform/late-code'
 import { sendPremiereLiveCommand } from '../../live/live-commands'
 import type { LiveInteraction, PremiereLiveInteractionController } from '../../live/live-interaction'
-import { captureVisit, tell, type RoomCore } from './room-core'
+import { captureVisit, tellVisitor, type RoomCore } from './room-core'
 
 const loadInteraction = () => import('../../live/live-interaction')
 
@@ -18,7 +18,7 @@ export function useAudienceActs(core: RoomCore) {
 
   async function sendMoved(): Promise<void> {
     const { screening } = controller.state.value
-    if (!screening) return tell(core, '功能升级中')
+    if (!screening) return tellVisitor(core, '功能升级中')
     if (isMovedPending.value || isMovedConfirmed.value || screening.hasMoved) return
     const isCurrent = captureVisit(core)
     isMovedPending.value = true
@@ -29,7 +29,7 @@ export function useAudienceActs(core: RoomCore) {
     if (!isCurrent()) return
     isMovedPending.value = false
     isMovedConfirmed.value = ok
-    tell(core, ok ? '已被这个故事打动' : '感动发送失败，请稍后重试')
+    tellVisitor(core, ok ? '已被这个故事打动' : '感动发送失败，请稍后重试')
     if (ok) await controller.refreshPresentation()
   }
 
@@ -39,7 +39,7 @@ export function useAudienceActs(core: RoomCore) {
       getPremiereId: () => controller.premiereId,
       shareUrl,
       submitPremiereLiveCommand: sendPremiereLiveCommand,
-      showToast: (text) => tell(core, text),
+      showToast: (text) => tellVisitor(core, text),
       now: monotonicNowMs,
       getLifecycleGeneration: () => visit.value,
       buildPublicShareUrl,
@@ -47,7 +47,7 @@ export function useAudienceActs(core: RoomCore) {
   }
 
   const showLoadFailure = (action: LiveInteraction): void =>
-    tell(core, action === 'share' ? '分享功能加载失败，请稍后重试' : '互动功能加载失败，请稍后重试')
+    tellVisitor(core, action === 'share' ? '分享功能加载失败，请稍后重试' : '互动功能加载失败，请稍后重试')
 
   async function run(action: LiveInteraction): Promise<void> {
     const isSameVisit = captureVisit(core)

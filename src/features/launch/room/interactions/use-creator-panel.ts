@@ -3,7 +3,7 @@ import { captureSessionCurrency } from '@/features/account/session-currency'
 import { whileSame } from '@/lib/while-same'
 import { dominateMessageSender, type DominateScope, type DominateSendOutcome } from '../../live/dominate-sender'
 import { broadcastTextOf } from '../broadcast-text'
-import { captureVisit, readRoomAccount, tell, type RoomCore } from './room-core'
+import { captureVisit, readRoomAccount, tellVisitor, type RoomCore } from './room-core'
 
 const OUTCOME_TEXTS: Partial<Record<DominateSendOutcome, string>> = {
   sent: '霸屏寄语已发送',
@@ -51,7 +51,7 @@ export function useCreatorPanel(core: RoomCore) {
       if (broadcastTextOf(draft.value) === sent) draft.value = ''
       close()
     }
-    tell(core, OUTCOME_TEXTS[outcome] ?? '')
+    tellVisitor(core, OUTCOME_TEXTS[outcome] ?? '')
   }
 
   watch(isAvailable, close, { flush: 'sync' })

@@ -5,7 +5,7 @@ import { claimDanmakuLoginIntent, stashDanmakuLoginIntent } from '@/features/con
 import { withQuery } from '@/lib/query'
 import { INVALID_COMMAND, type LiveCommandResult } from '../../live/live-commands'
 import type { LiveCommentEntry } from '../../live/live-controller-types'
-import { tell, type RoomCore } from './room-core'
+import { tellVisitor, type RoomCore } from './room-core'
 import type { RoomAdmission } from './use-room-admission'
 
 const PREMIERE_COMMENT_SCOPE_PREFIX = 'premiere-comment:'
@@ -36,7 +36,7 @@ export function useLiveComments(core: RoomCore, admission: RoomAdmission) {
 
   async function askToSignIn(text: string): Promise<LiveCommandResult> {
     const { premiereId } = controller
-    tell(core, '请先登录后参与评论')
+    tellVisitor(core, '请先登录后参与评论')
     const returnRoute = withQuery('/pages/launch/conference-room', { premiereId, role: 'viewer' })
     await stashDanmakuLoginIntent({ scopeKey: scopeKeyOf(premiereId), draft: text, returnRoute })
     return refuse('premiere_comment_auth_required')

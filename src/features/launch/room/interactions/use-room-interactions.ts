@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import type { PremiereLiveController } from '../../live/live-controller-types'
 import type { PremiereTicket } from '../../tickets/entry-records'
-import { createRoomCore, tell, type RoomVisitor } from './room-core'
+import { createRoomCore, tellVisitor, type RoomVisitor } from './room-core'
 import { useAudienceActs } from './use-audience-acts'
 import { useCreatorPanel } from './use-creator-panel'
 import { useLiveComments } from './use-live-comments'
@@ -20,7 +20,7 @@ export function useRoomInteractions(controller: PremiereLiveController) {
 
   function switchView(): void {
     if (isCreator.value) chosenView.value = viewRole.value === 'creator' ? 'viewer' : 'creator'
-    else tell(core, '仅主创可切换视角')
+    else tellVisitor(core, '仅主创可切换视角')
   }
 
   /** By the names of the live screen's buttons. */
@@ -28,17 +28,17 @@ export function useRoomInteractions(controller: PremiereLiveController) {
     if (action === 'switch-view') return switchView()
     if (!isInteractive.value) return
     if (action === 'data' || action === 'dominate') return panel.open(action)
-    if (NEEDS_TICKET.includes(action) && !admission.canWrite.value) return tell(core, '检票后可参与互动')
+    if (NEEDS_TICKET.includes(action) && !admission.canWrite.value) return tellVisitor(core, '检票后可参与互动')
     if (action === 'moved') return void acts.sendMoved()
     if (action === 'comment') return comments.toggle()
     if (action === 'invite') return void acts.run('share')
     if (action === 'flower' || action === 'applause') return void acts.run(action)
-    tell(core, '功能升级中')
+    tellVisitor(core, '功能升级中')
   }
 
   function composeDanmaku(): void {
     if (admission.canWrite.value) controller.danmakuCompose()
-    else tell(core, '检票后可发送弹幕')
+    else tellVisitor(core, '检票后可发送弹幕')
   }
 
   async function submitDanmaku(content: string, isQuick = false): Promise<void> {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, nextTick, shallowRef, type EffectScope } from 'vue'
-import { useSceneTransitions, type StageFacts } from './scene-transitions'
+import { useSceneTransitions, type CurtainFacts } from './scene-transitions'
 
 let scope: EffectScope
 beforeEach(() => {
@@ -12,7 +12,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-const theater: StageFacts = {
+const theater: CurtainFacts = {
   isShown: true,
   scene: 'theater',
   hasStage: true,
@@ -24,8 +24,8 @@ const film = { scene: 'live-viewer', ceremony: null, isClipOn: true, hasPicture:
 const opening = (motion: 'intro' | 'speech' | 'outro') =>
   ({ scene: 'opening-ceremony', ceremony: { kind: 'opening', motion } }) as const
 
-function open(first: Partial<StageFacts> = {}, isArriving = false) {
-  const facts = shallowRef<StageFacts>({ ...theater, ...first })
+function open(first: Partial<CurtainFacts> = {}, isArriving = false) {
+  const facts = shallowRef<CurtainFacts>({ ...theater, ...first })
   const shown = scope.run(() =>
     useSceneTransitions(
       () => facts.value,
@@ -33,7 +33,7 @@ function open(first: Partial<StageFacts> = {}, isArriving = false) {
     ),
   )
   if (!shown) throw new Error('no scope')
-  async function change(changes: Partial<StageFacts>): Promise<void> {
+  async function change(changes: Partial<CurtainFacts>): Promise<void> {
     facts.value = { ...facts.value, ...changes }
     await nextTick()
   }

@@ -3,7 +3,7 @@ import type { LiveScene } from '../../live/scenes'
 import type { CeremonyKind, CeremonyMotion } from '../ceremony/ceremony-phases'
 
 /** What the curtain depends on. */
-export interface StageFacts {
+export interface CurtainFacts {
   isShown: boolean
   scene: LiveScene
   hasStage: boolean
@@ -33,7 +33,7 @@ const CARDS: Partial<Record<LiveScene, string>> = { 'pre-ad': '开场广告', cr
  * The curtain and cards between the scenes. They only look: films and speeches run as they would without them. `isArriving`
  * tells whether somebody is still taking a seat; it is asked while the theater is still there.
  */
-export function useSceneTransitions(facts: () => StageFacts, isArriving: () => boolean) {
+export function useSceneTransitions(facts: () => CurtainFacts, isArriving: () => boolean) {
   const curtain = shallowRef<CurtainMotion | null>(null)
   /** The theater stays for who has just sat down when it begins. */
   const arrival = ref<'notice' | 'closing' | null>(null)

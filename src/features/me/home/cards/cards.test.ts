@@ -3,8 +3,8 @@ import { describe, expect, it } from 'vitest'
 import type { MineStoryItem } from '@/features/create/works/mine-stories'
 import type { WorkItem } from '@/features/create/works/work-item'
 import type { MyPremiereItem } from '@/features/launch/apply/my-premieres'
-import { formatMineCount } from './card-texts'
-import { describeDrama } from './drama-card'
+import { formatMineCount } from './mine-card-texts'
+import { describeDramaCard } from './drama-card'
 import MineHomeDramaCard from './MineHomeDramaCard.vue'
 import MineHomePremiereCard from './MineHomePremiereCard.vue'
 import MineHomeStoryCard from './MineHomeStoryCard.vue'
@@ -164,7 +164,7 @@ describe('a video', () => {
     ['new', {}, ['未发布', '未发布', '提交审核']],
     ['in an unknown state', { reviewState: 'paused' }, ['状态待确认', '状态待确认', '查看信息']],
   ])('%s', (_name, changes, texts) => {
-    const { status, scope, action } = describeDrama({ ...drama, ...changes })
+    const { status, scope, action } = describeDramaCard({ ...drama, ...changes })
     const button = action && `${action.label}${action.disabled ? ' (disabled)' : ''}`
     expect([status, scope, ...(button ? [button] : [])]).toEqual(texts)
   })

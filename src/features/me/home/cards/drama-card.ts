@@ -22,7 +22,7 @@ export interface DramaStanding {
 
 const PRESET_SCOPES = { public: '公开', friends: '好友可见', private: '隐私' }
 
-export function describeDrama(work: WorkItem): DramaStanding {
+export function describeDramaCard(work: WorkItem): DramaStanding {
   const isRemoved = work.visualStatus === 'removed' || work.workStatus === 'delisted'
   const isPublished = !isRemoved && isOnline(work)
   const isWatchable = isPublished && Boolean(work.publishedReleaseId?.trim())

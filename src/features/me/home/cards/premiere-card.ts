@@ -3,7 +3,7 @@ import type { MyPremiereItem } from '@/features/launch/apply/my-premieres'
 import { PREMIERE_COPY } from '@/features/launch/apply/premiere-copy'
 import { formatPremiereTime } from '@/lib/date-time'
 import type { WorkStatusTone } from '@/lib/work-status'
-import { withChineseDate } from './card-texts'
+import { withChineseDate } from './mine-card-texts'
 
 export type PremiereActionKind = 'invite-support' | 'invite-watch' | 'reapply'
 

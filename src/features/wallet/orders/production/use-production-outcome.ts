@@ -6,7 +6,7 @@ import { fetchPaymentCapability } from '../../payments/payment-route'
 import { fetchPaymentStatus } from '../../payments/payment-status'
 import { noteProductionTold } from '../../production/production-told'
 import { readProductionStatus } from './read-production'
-import { describeProductionOutcome, type ProductionOutcome } from './outcome-view'
+import { describeProductionOutcome, type ProductionOutcome } from './production-outcome-view'
 
 async function readOutcome(orderId: string): Promise<OrderReply<ProductionOutcome>> {
   const order = await readProductionStatus(orderId)

@@ -1,7 +1,7 @@
 import { goUp, redirectPage } from '@/platform/page-host'
 import { goCreateFromPoints } from '../go-create'
 import { openPointsOutcome, pointsBuyUrl, returnToPointsCenter } from '../points-pages'
-import type { OutcomeStep } from './outcome-view'
+import type { OutcomeStep } from './points-outcome-view'
 import type { usePointsOutcome } from './use-points-outcome'
 
 /** Where the buttons of one purchase lead, and its way back. */

@@ -5,7 +5,7 @@ import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { checkoutPointOrderWechat } from '../../payments/point-order-checkout'
 import { subscribePointsArrived } from '../../points-arrived'
-import { readOrderNote, writeOrderNote } from '../order-note'
+import { readOrderNote, writeOrderNote } from '../points-order-note'
 import { usePointsOutcome } from './use-points-outcome'
 
 let phone: Awaited<ReturnType<typeof openBuyerPhone>>

@@ -12,9 +12,9 @@ import { fetchPointOrder } from '../../payments/point-order-checkout'
 import { describePointOrder } from '../../payments/point-order-status'
 import { createPollWindow } from '../../payments/poll-window'
 import { notifyPointsArrived } from '../../points-arrived'
-import { clearOrderNote } from '../order-note'
+import { clearOrderNote } from '../points-order-note'
 import { describeOrderFacts } from './order-facts'
-import { describeOutcome, type OutcomeState } from './outcome-view'
+import { describeOutcome, type OutcomeState } from './points-outcome-view'
 import { createWalletActions } from './wallet-actions'
 
 const RETURN_MS = 1200

@@ -7,7 +7,7 @@ import type { PointOrder } from '../../payments/point-order'
 import { checkoutPointOrder } from '../../payments/point-order-checkout'
 import { describePointOrder, type PointOrderWalletPayment } from '../../payments/point-order-status'
 import { cancelNoteOf, cancelPointOrder } from './cancel-order'
-import { resumeRouteOf, type OutcomeState } from './outcome-view'
+import { resumeRouteOf, type OutcomeState } from './points-outcome-view'
 
 const NOT_CANCELLED = '暂时无法取消，请稍后再试。'
 const NOT_RESUMED = '暂时无法继续付款，请稍后再试。'

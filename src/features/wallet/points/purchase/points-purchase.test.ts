@@ -5,7 +5,7 @@ import { closePageSetups, openPageSetup } from '../../../../../tests/support/pag
 import type { Pose } from '../../../../../dev/posed-phone/pose'
 import { refuseNotes } from '../../../../../dev/posed-phone/storage'
 import type { FaultOrder } from '../../../../../service/fault-orders'
-import { readOrderNote, writeOrderNote } from '../order-note'
+import { readOrderNote, writeOrderNote } from '../points-order-note'
 import { usePointsPurchase } from './use-points-purchase'
 
 let phone: Awaited<ReturnType<typeof openBuyerPhone>>

@@ -4,7 +4,7 @@ import { viewPaymentRecord, type FundsScope, type PaymentChannel } from '../../p
 import type { PointOrder } from '../../payments/point-order'
 import type { fetchPointOrder } from '../../payments/point-order-checkout'
 import { describePointOrder, isRetryableFailedPointOrder } from '../../payments/point-order-status'
-import { NOT_ORDERED, readOrderNote } from '../order-note'
+import { NOT_ORDERED, readOrderNote } from '../points-order-note'
 import { priceOf, type PointPackage } from '../point-packages'
 
 /** The failed order that somebody wants to buy again. */

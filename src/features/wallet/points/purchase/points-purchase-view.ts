@@ -20,7 +20,7 @@ function labelOf(offers: OffersState, { watchedId, isUnknown }: PaymentState): s
 }
 
 /** What the purchase page says, and what its button does next. */
-export function describePurchase(offers: OffersState, payment: PaymentState) {
+export function describePointsPurchase(offers: OffersState, payment: PaymentState) {
   const isFailed = offers.status === 'failed'
   const retryAvailable = payment.watchedId !== '' || isFailed || offers.retry?.isUnread === true
   const obstacle = findObstacle(offers)
