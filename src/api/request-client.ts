@@ -1,3 +1,4 @@
+import { pause } from '@/lib/pause'
 import { randomHex } from '@/platform/random'
 import { ApiClientError } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
@@ -96,10 +97,7 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
 
   /** The server refuses what isn't for guests, and then the renewal is waited for. */
   const renewShortly: typeof renew = (...order) =>
-    Promise.race([
-      renew(...order).catch(() => undefined),
-      new Promise<undefined>((resolve) => setTimeout(resolve, GUEST_WAIT_MS)),
-    ])
+    Promise.race([renew(...order).catch(() => undefined), pause(GUEST_WAIT_MS)])
 
   return { realm: session.realm, request, refreshSession: (signal) => refresh.run(signal) }
 }

@@ -1,3 +1,4 @@
+import { pause } from './pause'
 export const REFRESH_FAILED_TOAST = '刷新失败，请检查网络'
 
 export type ListLoadState = 'ready' | 'loading' | 'error' | 'empty'
@@ -33,8 +34,4 @@ export async function withMinimumDuration<T>(
     const leftMs = Math.min(minMs, endsAt - now())
     if (leftMs > 0) await sleep(leftMs)
   }
-}
-
-function pause(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms))
 }

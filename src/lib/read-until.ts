@@ -1,3 +1,4 @@
+import { pause } from './pause'
 const PAUSES_MS = [400, 800, 1600]
 
 /**
@@ -11,7 +12,7 @@ export async function readUntil<Reading>(
   let reading = await read()
   for (const pauseMs of PAUSES_MS) {
     if (isShown(reading)) break
-    await new Promise((resolve) => setTimeout(resolve, pauseMs))
+    await pause(pauseMs)
     reading = await read()
   }
   return reading

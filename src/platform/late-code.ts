@@ -1,3 +1,4 @@
+import { pause } from '@/lib/pause'
 import { showModal, showToast } from './messages'
 
 const RETRY_MS = 1500
@@ -9,7 +10,7 @@ export async function loadTwice<Code>(load: () => Promise<Code>): Promise<Code> 
   try {
     return await load()
   } catch {
-    await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+    await pause(RETRY_MS)
     return load()
   }
 }

@@ -7,7 +7,8 @@ export interface NetworkState {
   readonly type: NetworkType
 }
 
-interface ConnectionInformation {
+/** What some browsers tell of the connection. */
+export interface ConnectionInformation extends EventTarget {
   saveData?: boolean
   effectiveType?: string
 }

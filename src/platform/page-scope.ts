@@ -1,10 +1,6 @@
+import type { ConnectionInformation } from './network'
 import { pageElement, topPage, type PageRecord } from './page-host'
 import { pageEvents } from './page-host/host'
-
-interface ConnectionInformation extends EventTarget {
-  saveData?: boolean
-  effectiveType?: string
-}
 
 /** What a view module may know of its page. There is one per page. */
 export interface PageScope {

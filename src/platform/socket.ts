@@ -1,3 +1,4 @@
+import { pause } from '@/lib/pause'
 export interface SocketRequest {
   url: string
   /** The way in which both sides speak. */
@@ -27,7 +28,7 @@ export function openSocket({ url, protocol, accessToken, onText, onEnd }: Socket
       socket.send(message)
       while (socket.bufferedAmount > 0) {
         if (socket.readyState !== WebSocket.OPEN) throw new Error('socket_closed')
-        await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS))
+        await pause(LOOK_EVERY_MS)
       }
     },
     close: () => socket.close(1000),

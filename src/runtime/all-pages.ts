@@ -1,6 +1,6 @@
 import type { Component } from 'vue'
 
-type PageModule = { default: Component }
+export type PageModule = { default: Component }
 
 // A page is loaded when it is first opened. The page in the home ad's window is never opened here.
 const modules = import.meta.glob<PageModule>(['../pages/*/*.vue', '!../pages/consume/home-ad-carrier.vue'])

@@ -5,10 +5,10 @@ import { referralScopeOf } from '@/features/referral/referral-scope'
 import { parseDeepLink } from '@/lib/routes/deep-link'
 import { neighbours } from './neighbours'
 
-type ReferralServices = typeof import('@/features/referral/referral-services')
+type ReferralModule = typeof import('@/features/referral/referral-services')
 
 /** Without a connection a browser may not find the code. Then there is no invitation, and everything else goes on. */
-async function ask<T>(use: (services: ReferralServices) => T): Promise<Awaited<T> | undefined> {
+async function ask<T>(use: (services: ReferralModule) => T): Promise<Awaited<T> | undefined> {
   try {
     return await use(await import('@/features/referral/referral-services'))
   } catch {

@@ -1,5 +1,6 @@
 import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { isPremiereLabEnabled, readBuildSetting } from '@/lib/build-settings'
+import { pause } from '@/lib/pause'
 import { readWebLocation } from '@/platform/launch'
 import { relaunchPage } from '@/platform/page-host'
 import { getSplashCloser } from './app-bootstrap/splash-closer'
@@ -26,7 +27,7 @@ async function openInstead(url: string, delayMs: number): Promise<void> {
   const gate = getStartupGate()
   gate.begin()
   for (const pauseMs of [delayMs, NEXT_TRY_MS, NEXT_TRY_MS]) {
-    await new Promise((resolve) => setTimeout(resolve, pauseMs))
+    await pause(pauseMs)
     if ((await relaunchPage(url)).ok) break
   }
   gate.finish()

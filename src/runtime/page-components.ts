@@ -1,10 +1,9 @@
-import { h, type Component } from 'vue'
+import { h } from 'vue'
 import LostPage from '@/components/state/LostPage.vue'
 import { settleWithin } from '@/lib/settle-within'
 import { PAGE_TABLE } from '@/lib/routes/page-table'
 import { loadTwice } from '@/platform/late-code'
-
-type PageModule = { default: Component }
+import type { PageModule } from './all-pages'
 
 /** A connection that stalls tells nothing. */
 const LIMIT_MS = 15_000

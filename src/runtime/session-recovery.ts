@@ -4,6 +4,7 @@ import {
   restoreConsumerSessionState,
   type SessionRestoreState,
 } from '@/api/consumer-auth'
+import { pause } from '@/lib/pause'
 import { monotonicNowMs } from '@/platform/clock'
 import { onNetworkChange } from '@/platform/network'
 
@@ -71,7 +72,7 @@ function createSessionRecovery(isBrowser = !__PHONE__) {
     restore,
     /** For a page that doesn't wait longer. Who it turns out to be afterwards is news. */
     async waitFor(restoring: Promise<SessionRestoreState>, limitMs: number): Promise<SessionRestoreState> {
-      const limit = new Promise<undefined>((resolve) => setTimeout(resolve, limitMs))
+      const limit = pause(limitMs)
       const outcome = await Promise.race([restoring, limit])
       isAwaited = !outcome
       return outcome ?? { state: 'retryable', reason: 'timeout' }

@@ -1,5 +1,6 @@
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
+import { pause } from '@/lib/pause'
 import { parseLoginRedirect } from '@/lib/routes/login-redirect'
 import { routePathOf } from '@/lib/routes/root-tabs'
 import { showToast } from '@/platform/messages'
@@ -36,7 +37,7 @@ export function installSignInGate(): () => void {
     isAwaited = isStillThere
     const timer = setTimeout(() => (withdraw = showToast({ text: '正在恢复登录…', durationMs: LIMIT_MS })), QUICK_MS)
     let withdraw = (): void => undefined
-    await Promise.race([sessionRecovery.restore(), new Promise((resolve) => setTimeout(resolve, LIMIT_MS))])
+    await Promise.race([sessionRecovery.restore(), pause(LIMIT_MS)])
     clearTimeout(timer)
     withdraw()
     if (isWanted() && hasConsumerSession()) await leadOn(call.url, isWanted)

@@ -1,3 +1,4 @@
+import { pause } from '@/lib/pause'
 import { findBrowserTabs, type BrowserTabs } from '@/platform/browser-tabs'
 import { ApiClientError, failureFacts } from '../api-client-error'
 import type { CookieSessionCoordinator } from '../lane-instances'
@@ -85,7 +86,7 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
   async function awaitNews(oldRevision?: string): Promise<void> {
     const end = Date.now() + STORAGE_DELAY_MS
     while (peekMarker()?.revision === oldRevision && Date.now() < end) {
-      await new Promise((resolve) => setTimeout(resolve, 10))
+      await pause(10)
     }
   }
 

@@ -1,5 +1,6 @@
 import { PUBLIC_USER_ID_PATTERN } from '@/features/account/consumer-profile'
 import type { EnvironmentName } from '@/lib/environments'
+import { pause } from '@/lib/pause'
 import { storage } from '@/platform/storage'
 import { isValidReceipt, type ReferralReceipt } from './referral-receipt'
 import {
@@ -73,7 +74,7 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
   async function until<T>(look: () => T, isPending: (seen: T) => boolean): Promise<T> {
     let seen = look()
     while (isPending(seen)) {
-      await new Promise((resolve) => setTimeout(resolve, WAIT_STEP_MS))
+      await pause(WAIT_STEP_MS)
       seen = look()
     }
     return seen

@@ -1,3 +1,4 @@
+import { pause } from '@/lib/pause'
 import { isIosBrowser } from '../browser-keyboard'
 import { detectAppPlatform, readSystemInfo } from '../system-info'
 
@@ -36,8 +37,6 @@ export async function untilSurfacesRest(): Promise<void> {
     .filter(({ effect }) => effect instanceof KeyframeEffect && effect.target?.matches(SURFACES))
   await Promise.race([Promise.allSettled(motions.map((motion) => motion.finished)), pause(SETTLED_AFTER_MS)])
 }
-
-const pause = (durationMs: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, durationMs))
 
 /** Android makes its window smaller for the keyboard, iOS lays it over the app. */
 const coveredBy = (keyboardPx: number): number => {

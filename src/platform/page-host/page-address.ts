@@ -1,4 +1,5 @@
 import { isObjectRecord } from '@/lib/object-record'
+import { pause } from '@/lib/pause'
 
 /** What the app writes into the browser's history: a number, counted up from the first page, and the page it shows. */
 export interface AddressEntry {
@@ -118,8 +119,4 @@ export function readAddressEntry({ state }: History): AddressEntry | undefined {
 
 function isAddressEntry(state: unknown): state is AddressEntry {
   return isObjectRecord(state) && typeof state.number === 'number' && typeof state.url === 'string'
-}
-
-function pause(durationMs: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, durationMs))
 }

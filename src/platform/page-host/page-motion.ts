@@ -1,4 +1,5 @@
 import { shallowRef, type TransitionHooks } from 'vue'
+import { pause } from '@/lib/pause'
 import { holdNavigationBarColors } from '@/platform/status-bar'
 import { detectAppPlatform, prefersReducedMotion, readSystemInfo } from '@/platform/system-info'
 import type { PageMotion } from './page-types'
@@ -141,5 +142,3 @@ async function travel(change: PageChange, way: Travel): Promise<void> {
   // Another change of pages cancels them.
   await Promise.all(change.animations.map((animation) => animation.finished)).catch(() => undefined)
 }
-
-const pause = (durationMs: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, durationMs))

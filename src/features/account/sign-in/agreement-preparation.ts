@@ -1,4 +1,5 @@
 import { nextTick } from 'vue'
+import { pause } from '@/lib/pause'
 
 const SAMPLE_INTERVAL_MS = 32
 const LIMIT_MS = 1500
@@ -20,7 +21,7 @@ export function createAgreementPreparation(readGeometry: () => Promise<number[] 
       if (!isStill) reference = geometry
       if (count >= EQUAL_SAMPLES) return true
       if (performance.now() - startedAt >= LIMIT_MS) return false
-      await new Promise((resolve) => setTimeout(resolve, SAMPLE_INTERVAL_MS))
+      await pause(SAMPLE_INTERVAL_MS)
     }
     return false
   }

@@ -48,7 +48,7 @@ export function readSafeCount(value: unknown, field: string): number {
 const readSafeCountOrNull = (value: unknown, field: string): number | null =>
   isMissing(value) ? null : readSafeCount(value, field)
 
-function readFlag(value: unknown, field: string): boolean {
+function readBoolean(value: unknown, field: string): boolean {
   if (typeof value !== 'boolean') throw broken(field, 'a boolean')
   return value
 }
@@ -94,8 +94,8 @@ function readViewer(value: unknown): NovelReleaseDetail['engagement']['viewer'] 
   const place = 'novelDetail.engagement.viewer'
   const viewer = readRecord(value, place)
   return {
-    wished: readFlag(viewer.wished, `${place}.wished`),
-    favorited: readFlag(viewer.favorited, `${place}.favorited`),
+    wished: readBoolean(viewer.wished, `${place}.wished`),
+    favorited: readBoolean(viewer.favorited, `${place}.favorited`),
   }
 }
 

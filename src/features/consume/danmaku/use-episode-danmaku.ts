@@ -9,7 +9,7 @@ import { reopenAfterWelcome } from './composer-after-welcome'
 import { createDanmakuClientMessageId } from './danmaku-client-message-id'
 import { consumeDanmakuLoginIntent, stashDanmakuLoginIntent } from './danmaku-login-intent'
 import { getDanmakuPreferenceStore, type DanmakuPreferenceStore } from './danmaku-preference'
-import { createDanmakuTimeline, type ActiveDanmaku, type DanmakuTimeline } from './danmaku-timeline'
+import { createDanmakuTimeline, type ActiveDanmaku, type DanmakuTimeline, type OwnDanmaku } from './danmaku-timeline'
 import { createDanmakuTransport, type DanmakuTransport } from './danmaku-transport'
 
 /** What a screen needs to show danmaku, their button and their composer. */
@@ -37,12 +37,6 @@ interface Episode {
 
 interface BoundEpisode extends Episode {
   readonly timeline: DanmakuTimeline
-}
-
-interface OwnDanmaku {
-  readonly clientMessageId: string
-  readonly content: string
-  readonly playbackMs: number
 }
 
 const PLAYER_PAGE = '/pages/consume/player'

@@ -1,5 +1,6 @@
 import { shallowRef } from 'vue'
 import { lazyComponent } from '@/components/lazy-component'
+import { pause } from '@/lib/pause'
 import { afterFirstPicture } from '@/platform/first-picture'
 import { fetchCode } from '@/platform/late-code'
 
@@ -21,7 +22,7 @@ async function load(): Promise<LateParts> {
   try {
     return await importParts()
   } catch {
-    await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+    await pause(RETRY_MS)
     return load()
   }
 }

@@ -1,4 +1,5 @@
 import type { ShallowRef } from 'vue'
+import { pause } from '@/lib/pause'
 import { monotonicNowMs } from '@/platform/clock'
 import { dropPreloadedTheaterEntry } from '../hub/entry-handoffs'
 import { openTicketRoom, takeTicketStep } from '../hub/ticket-road'
@@ -180,7 +181,7 @@ export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptio
     async wake(): Promise<void> {
       isAwake = true
       change({ doubt: true, refused: false, notBeforeMs: 0 })
-      const timeUp = new Promise<void>((resolve) => setTimeout(resolve, LONGEST_RETURN_MS))
+      const timeUp = pause(LONGEST_RETURN_MS)
       await Promise.race([running?.done, timeUp])
     },
     end(): void {

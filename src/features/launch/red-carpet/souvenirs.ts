@@ -92,7 +92,7 @@ export function createRedCarpetMediaRunner({ api, port, owner }: RunnerOptions) 
         ? { status: 'saved', completed, message: '三张红毯纪念照已保存到相册' }
         : { status: 'handed-off', completed, message: '已打开系统分享，请在目标应用中确认发送' }
     } catch (error) {
-      const { status, message } = error instanceof RunEnd ? error : failureOf(error, action, completed)
+      const { status, message } = error instanceof RunEnd ? error : runEndOf(error, action, completed)
       return { status, completed, message }
     }
   }
@@ -113,7 +113,7 @@ const unanswered = (action: 'save' | 'share', completed: number): string =>
     ? '分享结果未确认，请在目标应用中查看，勿重复发送'
     : `已确认 ${completed}/3 张，当前保存结果未确认，请查看相册或下载记录`
 
-function failureOf(error: unknown, action: 'save' | 'share', completed: number): RunEnd {
+function runEndOf(error: unknown, action: 'save' | 'share', completed: number): RunEnd {
   const text = textOf(error)
   if (/cancel|abort/i.test(text)) return new RunEnd('cancelled', '已取消操作')
   if (action === 'share') return new RunEnd('failed', '当前安装包或设备不支持图片分享，可先保存纪念照')

@@ -1,4 +1,5 @@
 import { computed, shallowRef, type Ref } from 'vue'
+import { pause } from '@/lib/pause'
 import { whileSame } from '@/lib/while-same'
 import { useOffline } from '@/platform/use-offline'
 import type { PremiereLiveController } from '../live/live-controller-types'
@@ -111,7 +112,7 @@ export function useRoomScenes({ controller, stage, interactions, isShown, isRead
       )
       for (let look = 0; look < CURTAIN_LOOKS && isCurrent(); look += 1) {
         await controller.refreshPresentation()
-        await new Promise((resolve) => setTimeout(resolve, CURTAIN_LOOK_MS))
+        await pause(CURTAIN_LOOK_MS)
       }
     },
     title: computed(() => ticket.value?.dramaTitle || state.value.screening?.title || ''),

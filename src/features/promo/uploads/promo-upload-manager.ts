@@ -1,3 +1,4 @@
+import { pause } from '@/lib/pause'
 import { createPromoUploadManager, type PromoUploadManager } from './create-promo-upload-manager'
 import { createLazyManualPromoControlPlane } from './lazy-control-plane'
 import { createLazyNativeMediaUploadPort } from './media-port/find-media-port'
@@ -10,6 +11,6 @@ export const getPromoUploadManager = (): PromoUploadManager =>
     native: createLazyNativeMediaUploadPort(),
     controlPlane: createLazyManualPromoControlPlane(),
     recordStore: createPromoUploadRecordStore(),
-    sleep: (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
+    sleep: pause,
     now: () => new Date(),
   }))

@@ -1,4 +1,5 @@
 import { encodeUtf8 } from '@/lib/encoding'
+import { pause } from '@/lib/pause'
 import { sha256Hex } from '@/lib/sha256'
 import { isOneOf } from '@/lib/text-values'
 import type { PromoMediaRef } from './records/fields'
@@ -83,7 +84,7 @@ export async function pollWhilePending<Entry extends { state: string }>(
   const deadline = Date.now() + GIVE_UP_AFTER_MS
   let entry = first
   while (entry.state === 'pending' && isWanted() && Date.now() < deadline) {
-    await new Promise((resolve) => setTimeout(resolve, REREAD_AFTER_MS))
+    await pause(REREAD_AFTER_MS)
     if (!isWanted()) break
     entry = await reread()
   }

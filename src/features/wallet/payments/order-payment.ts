@@ -30,8 +30,9 @@ export const unclearPayment = (
 /** The order is gone for this person; asking again won't help. */
 export const isOrderAccessLost = (error: unknown): boolean => [401, 403, 404].includes(failureFacts(error).status ?? 0)
 
-const ENDED = ['paid', 'failed', 'cancelled']
-export const hasOrderEnded = ({ state }: Readonly<Record<string, unknown>>): boolean => ENDED.includes(String(state))
+const ENDED_ORDERS = ['paid', 'failed', 'cancelled']
+export const hasOrderEnded = ({ state }: Readonly<Record<string, unknown>>): boolean =>
+  ENDED_ORDERS.includes(String(state))
 
 /** An answer is the order itself, or holds it. */
 export const orderInAnswer = (answer: unknown): unknown =>

@@ -20,7 +20,7 @@ export const productionPaymentRoute = resolveOrderRoute
 
 const PRICE_CHANGED = '价格已更新，请刷新页面核对后再支付。'
 
-function explain(error: unknown, orderId: string): OrderPaymentFailure {
+function explainPayment(error: unknown, orderId: string): OrderPaymentFailure {
   if (isOrderAccessLost(error)) return notPaid('access-lost', orderId, '这笔承制订单已不可访问。')
   const code = failureFacts(error).serverCode
   return code === 'payment_amount_mismatch' ? notPaid('price-changed', orderId, PRICE_CHANGED) : unclearPayment(orderId)
@@ -36,7 +36,7 @@ function explainCheckout(error: unknown, orderId: string): OrderPaymentFailure {
   }
   return code === 'support_funds_unconfirmed'
     ? unclearPayment(orderId, '正在核对亲友赞助的到账顺序，请稍后重试。')
-    : explain(error, orderId)
+    : explainPayment(error, orderId)
 }
 
 /** What the server says of an order, once it was asked to be paid. */
@@ -53,7 +53,7 @@ const production: PayableKind = {
   },
   read: productionOutcomeFromOrder,
   explainCheckout,
-  explainReconcile: explain,
+  explainReconcile: explainPayment,
 }
 
 export const checkoutProductionOrder = (request: OrderCheckout): Promise<OrderPayment> =>

@@ -31,7 +31,7 @@ const REFUSALS: ReadonlyMap<string | undefined, CreateProductionOrderResult> = n
   ),
 ])
 
-function explain(error: unknown): CreateProductionOrderResult {
+function explainOrder(error: unknown): CreateProductionOrderResult {
   const { serverCode = '', details } = failureFacts(error)
   if (serverCode === 'source_version_not_found' || serverCode === 'source_version_not_published') return GONE
   if (isOrderAccessLost(error)) return failed('access-lost', '这部故事的承制报价已不可访问。')
@@ -73,7 +73,7 @@ export async function createProductionOrder(
       ? { ok: true, orderId, state, message: '承制订单已创建。' }
       : failed('unknown', '承制订单结果未知，请查询订单列表。')
   } catch (error) {
-    return explain(error)
+    return explainOrder(error)
   }
 }
 

@@ -1,4 +1,5 @@
 import { ApiClientError } from '@/api/api-client-error'
+import { pause } from '@/lib/pause'
 import type { ChatRecord, HistoryItem, ChatMessagePage, MessageRequest, TurnResult } from '../api/chat-records'
 import type { EnsureChatRequest, MessageQuery, TurnRequest } from '../api/creation-chat-api'
 import type { ChatStreamHandlers } from '../stream/reply-stream-types'
@@ -46,7 +47,6 @@ interface Turn {
 }
 
 const offline = (): ApiClientError => new ApiClientError('network_error', '网络不可用')
-const wait = (durationMs: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, durationMs))
 
 /** A server of one chat, for tests with a false clock. It answers every message after two seconds, also when nobody listens. */
 export function createTestInterviewer() {
@@ -106,10 +106,10 @@ export function createTestInterviewer() {
 
   /** Carries a call to the server and its answer back. */
   async function carry<T>(how: Break | undefined, call: () => T): Promise<T> {
-    await wait(20)
+    await pause(20)
     if (how === 'refused')
       throw new ApiClientError('conflict', '', { serverCode: 'insufficient_available', status: 409 })
-    if (how === 'late') await wait(70_000)
+    if (how === 'late') await pause(70_000)
     if (!isOnline || how === 'lost') throw offline()
     const answer = call()
     if (how === 'unanswered') throw offline()

@@ -90,7 +90,7 @@ export function deriveStoryCardFlow(input: StoryCardFlowInput) {
   const assessment = decode(assessmentSchema, input.assessment ?? {})
   const snapshotFailure = assessmentErrorCode(input.assessment, normalizeSnapshotError)
   const outcome = outcomeOf(requestPhase, assessment, snapshotFailure)
-  const dimensions = snapshotFailure ? [] : MATERIAL_DIMENSIONS.map((key) => describeDimension(assessment, key))
+  const dimensions = snapshotFailure ? [] : MATERIAL_DIMENSIONS.map((key) => viewOfDimension(assessment, key))
   const confirmationQuestions =
     outcome === 'needs_key_confirmation' ? uniqueTrimmed(textsOf(assessment.keyFactBlockers)) : []
   const optionalQuestions = optionalQuestionsOf(outcome, assessment)
@@ -185,7 +185,7 @@ function codeOf(outcome: MaterialAssessmentOutcome, failure: AssessmentErrorCode
   return codes[outcome] ?? null
 }
 
-function describeDimension({ dimensions }: Assessment, key: MaterialDimension): DimensionView {
+function viewOfDimension({ dimensions }: Assessment, key: MaterialDimension): DimensionView {
   const { coverage = '', rationale = '', gaps = [], suggestedQuestions = [] } = dimensions[key] ?? {}
   const level = MATERIAL_RICHNESS_LEVELS.find((known) => known === coverage) ?? ''
   const evidence = localizeAssessmentReason(rationale)

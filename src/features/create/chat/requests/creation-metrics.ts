@@ -1,4 +1,5 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { pause } from '@/lib/pause'
 
 export interface CreationEvent {
   kind: string
@@ -60,7 +61,3 @@ export function createCreationMetrics(send: (events: readonly CreationEvent[]) =
 }
 
 export const creationMetrics = createCreationMetrics()
-
-function pause(durationMs: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, durationMs))
-}

@@ -1,3 +1,4 @@
+import { pause } from '@/lib/pause'
 import type { ReadAloudTarget } from '../messages/display-message'
 import type { ReadAloudCallbacks, ReadAloudSegment } from './read-aloud-events'
 import type { SpeechFailure } from './read-aloud-player'
@@ -54,7 +55,7 @@ export const readInPieces =
     async function secondUrl({ audioUrl, mediaId }: ReadAloudSegment, failure: SpeechFailure): Promise<string> {
       if (failure === 'download_expired') return refreshAudioUrl?.(mediaId, signal) ?? audioUrl
       if (failure !== 'download_failed' && failure !== 'download_timeout') throw new Error(failure)
-      await new Promise((resolve) => setTimeout(resolve, RETRY_AFTER_MS * (1 + Math.random())))
+      await pause(RETRY_AFTER_MS * (1 + Math.random()))
       return audioUrl
     }
 

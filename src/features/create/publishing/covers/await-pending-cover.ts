@@ -1,3 +1,4 @@
+import { pause } from '@/lib/pause'
 import type { CoverPendingScope } from './cover-pending'
 import { checkCoverPending, coverCheckUnknown, type CoverRecoveryResult } from './cover-recovery'
 
@@ -21,7 +22,7 @@ export async function awaitPendingCover(
     isAwaited = recovery.state === 'processing' || (isAwaited && recovery.state === 'unknown')
     if (!isAwaited) return recovery
     noteWait()
-    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
+    await pause(PAUSE_MS)
     if (!isCurrent()) return coverCheckUnknown()
   }
 }

@@ -1,3 +1,4 @@
+import { pause } from '@/lib/pause'
 import { awaitPendingCover } from './await-pending-cover'
 import type { CoverGenerationFailure } from './cover-failures'
 import {
@@ -74,7 +75,7 @@ export function createCoverDrawing({ scope, capture, read, notify, isAwaited, se
     const isThere = capturePendingCover(scope())
     let text = unknownText
     for (const pauseMs of PAUSES_MS) {
-      await new Promise((resolve) => setTimeout(resolve, pauseMs))
+      await pause(pauseMs)
       if (!isCurrent()) return
       const { state, message } = await checkCoverPending(scope(), CHECK_TIMEOUT_MS)
       if (!isCurrent()) return

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { decodeOrNull, filled } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { pause } from '@/lib/pause'
 import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
@@ -35,7 +36,7 @@ export function createShownAssets(visit: Visit, { conversation, rows }: Conversa
         () => false,
       )
       if (isTaken) return
-      await new Promise((resolve) => setTimeout(resolve, pauseMs))
+      await pause(pauseMs)
     }
     told.delete(key)
   }

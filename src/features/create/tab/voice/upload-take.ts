@@ -6,7 +6,7 @@ import { readOwnRecording } from '../../chat/voice/outbox/own-recordings'
 import { voiceErrorCodeOf } from '../../chat/voice/outbox/voice-readers'
 import type { RecordedVoiceSegment, VoiceUploadOptions } from '../../chat/voice/sending/voice-send-types'
 
-interface TakeOwner {
+interface TakeSender {
   owner: string
   client: RequestClient
   isActive(): boolean
@@ -14,7 +14,7 @@ interface TakeOwner {
 
 /** Uploads a recording whose message can only be sent with its sound, and gives the media that it has become. */
 export async function uploadTake(
-  { owner, client, isActive }: TakeOwner,
+  { owner, client, isActive }: TakeSender,
   segment: RecordedVoiceSegment,
   options: VoiceUploadOptions,
 ): Promise<string> {

@@ -1,4 +1,5 @@
 import type { CreateChatConversation } from '@/features/create/chat/conversation/conversation-types'
+import { pause } from '@/lib/pause'
 
 const MOST_TURNS = 3
 const LONGEST_TURN_MS = 8000
@@ -19,7 +20,7 @@ export async function takePreviewTurns({ send, isAIThinking }: Talk, turns: numb
     const latest = Date.now() + LONGEST_TURN_MS
     while (isAIThinking.value) {
       if (Date.now() > latest) throw new Error('create_chat_preview_turn_timeout')
-      await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS))
+      await pause(LOOK_EVERY_MS)
     }
   }
 }

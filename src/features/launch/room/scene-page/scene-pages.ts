@@ -4,14 +4,14 @@ import type { PREMIERE_SCENE_PAGES } from '../../live/scenes'
 /** The scenes that have a page of their own. */
 export type PageScene = keyof typeof PREMIERE_SCENE_PAGES
 
-interface ScenePage {
+interface ScenePageRow {
   readonly role: LiveRole
   readonly surfaceIdPrefix: string
   /** Of the phone's own bars. */
   readonly backgroundColor: string
 }
 
-export const SCENE_PAGES: Readonly<Record<PageScene, ScenePage>> = {
+export const SCENE_PAGES: Readonly<Record<PageScene, ScenePageRow>> = {
   theater: { role: 'viewer', surfaceIdPrefix: 'premiere-theater', backgroundColor: '#05050a' },
   'creator-ready': { role: 'creator', surfaceIdPrefix: 'premiere-creator-ready', backgroundColor: '#12060a' },
   'pre-ad': { role: 'viewer', surfaceIdPrefix: 'premiere-opening-ad', backgroundColor: '#05060a' },

@@ -63,14 +63,16 @@ async function recognize(auth: VoiceAuth, key: string, createForm: () => Promise
   if ('ok' in quote) return quote
   showVoiceQuoteToast(quote)
   const outcome = await send(voiceRecognizeUrl(), { 'Idempotency-Key': key, ...voiceBillingHeaders(quote) })
-  return outcome.kind === 'response' ? parseVoiceRecognizePayload(outcome.status, outcome.body) : failureOf(outcome)
+  return outcome.kind === 'response'
+    ? parseVoiceRecognizePayload(outcome.status, outcome.body)
+    : uploadFailureOf(outcome)
 }
 
-const failureOf = ({ kind }: VoiceUploadOutcome): VoiceFailure =>
+const uploadFailureOf = ({ kind }: VoiceUploadOutcome): VoiceFailure =>
   kind === 'unauthorized' ? voiceSignInFailure() : voiceFailure(VOICE_UPLOAD_FAILED_MESSAGE)
 
 function parseVoiceQuote(outcome: VoiceUploadOutcome): VoiceMessageQuote | VoiceFailure {
-  if (outcome.kind !== 'response') return failureOf(outcome)
+  if (outcome.kind !== 'response') return uploadFailureOf(outcome)
   if (outcome.status !== 200) {
     const refusal = parseVoiceRecognizePayload(outcome.status, outcome.body)
     return refusal.ok ? voiceFailure(VOICE_SERVICE_BAD_RESPONSE_MESSAGE) : refusal

@@ -1,4 +1,5 @@
 import { failureFacts } from '@/api/api-client-error'
+import { pause } from '@/lib/pause'
 import { VOICE_INTERRUPTED } from '../delivery/guarded-voice-client'
 import { createCheckpointedRetry, RETRY_EXHAUSTED, type RetryCheckpoint, type RetryState } from './checkpointed-retry'
 import { createRecordingParts, type RecordingPartsOptions } from './recording-parts'
@@ -44,8 +45,6 @@ const MAX_STATUS_READS = 60
 const STATUS_EVERY_MS = 500
 const PART_BYTES_UNTIL_KNOWN = 131_072
 const FINISH_WINDOW = 'finish-window'
-const pause = (durationMs: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, durationMs))
-
 const fileBytesOf = ({ pcmBytes }: RecordingSnapshot): number => pcmBytes + HEADER_BYTES
 
 /** Brings one recording to the server in parts. What is done once isn't done again, also after a restart. */

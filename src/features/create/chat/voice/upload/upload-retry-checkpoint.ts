@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { decode } from '@/lib/decode'
+import { pause } from '@/lib/pause'
 import { settleWithin } from '@/lib/settle-within'
 import { readNetworkType } from '@/platform/network'
 import { storage } from '@/platform/storage'
@@ -41,7 +42,7 @@ export function createUploadRetryCheckpoint(
       while (Date.now() < endsAt) {
         if (!isActive()) throw new Error(VOICE_INTERRUPTED)
         if ((await readNetworkSoon()) !== 'none') return
-        await new Promise((resolve) => setTimeout(resolve, Math.min(LOOK_AGAIN_AFTER_MS, endsAt - Date.now())))
+        await pause(Math.min(LOOK_AGAIN_AFTER_MS, endsAt - Date.now()))
       }
       throw new Error(RETRY_EXHAUSTED)
     },

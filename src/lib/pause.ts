@@ -1,0 +1,2 @@
+export const pause = (durationMs: number): Promise<undefined> =>
+  new Promise((resolve) => setTimeout(resolve, durationMs))
