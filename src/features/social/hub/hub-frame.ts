@@ -27,6 +27,7 @@ export interface HubFrameData {
   friends: readonly HubFriend[]
   rows: readonly HubRow[]
   phase: 'loading' | 'ready' | 'error' | 'empty'
+  friendsLoaded: boolean
   friendsError: string
 }
 

@@ -17,7 +17,13 @@ const rowOf = (id: string, avatarUrl: string | null = `https://a.test/${id}`): H
   tone: 'red',
   badgeMeaning: 'unread',
 })
-const dataOf = (...rows: HubRow[]): HubFrameData => ({ friends: [], rows, phase: 'ready', friendsError: '' })
+const dataOf = (...rows: HubRow[]): HubFrameData => ({
+  friends: [],
+  rows,
+  phase: 'ready',
+  friendsLoaded: true,
+  friendsError: '',
+})
 const keyOf = (id: string): string => rowAssetKey(rowOf(id))
 
 type Readiness = ReturnType<typeof useFrameReadiness>
@@ -142,6 +148,15 @@ it('tells that pictures are slow, and waits for none that never answers', async 
   expect([tab.shown(), tab.hub.notice.value]).toEqual([['a'], '部分图片加载失败'])
 })
 
+it('lets no new message wait for long because of a picture', async () => {
+  await openWith('a')
+  tab.show(dataOf(rowOf('b'), rowOf('a')))
+  await pass()
+  tab.load('a')
+  await pass(1600)
+  expect([tab.shown(), tab.hub.notice.value]).toEqual([['b', 'a'], ''])
+})
+
 it('forgets what was coming when everything is again as it is shown', async () => {
   await openWith('a')
   tab.show(dataOf(rowOf('b')))
@@ -168,6 +183,7 @@ it('waits only for the pictures that are in view now', async () => {
 const friend = (name: string) => ({ userId: name, name, avatarUrl: `https://a.test/${name}` })
 const full: HubFrameData = {
   phase: 'ready',
+  friendsLoaded: true,
   friendsError: '',
   friends: Array.from('1234567890', friend),
   rows: Array.from('abcdefghij', (id) => rowOf(id)),

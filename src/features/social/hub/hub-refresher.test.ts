@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { watch } from 'vue'
 import { createPageCache } from '@/platform/page-cache'
 import type { ConversationPage } from '../inbox/inbox-pages'
@@ -129,6 +129,7 @@ beforeEach(() => {
   localStorage.clear()
   session = 'first'
 })
+afterEach(() => void vi.useRealTimers())
 
 it('draws the stored tab at once, then what the server says, and keeps that', async () => {
   await cache.write(recordOf('old'))
@@ -213,6 +214,35 @@ it('reads once for all who ask meanwhile, and anew after something has changed',
   expect([hub.calls.length, await stored()]).toEqual([2, undefined])
   await hub.answer('after')
   expect([hub.shown.at(-1), await stored()]).toEqual(['after n5 after', 'after'])
+})
+
+it('shows who wrote after others had begun to read the lists, though those get no answer', async () => {
+  vi.useFakeTimers()
+  const hub = openHub()
+  void hub.lists.refresh()
+  await vi.advanceTimersByTimeAsync(3000)
+  void hub.refresher.open()
+  await vi.advanceTimersByTimeAsync(10)
+  expect(hub.calls).toHaveLength(2)
+  for (const answer of Object.values(hub.calls[1] ?? {})) answer('newer')
+  hub.calls[0]?.friends?.('newer')
+  await vi.advanceTimersByTimeAsync(10)
+  expect(hub.shown.at(-1)).toBe('newer n5 newer')
+  hub.calls[0]?.conversations?.('old')
+  await vi.advanceTimersByTimeAsync(10)
+  expect(hub.shown.at(-1)).toBe('newer n5 newer')
+})
+
+it('shows messages soon, though friends and news get no answer', async () => {
+  vi.useFakeTimers()
+  const hub = openHub()
+  void hub.refresher.open()
+  await vi.advanceTimersByTimeAsync(10)
+  hub.calls[0]?.conversations?.('known')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(hub.shown.at(-1)).toBe('nothing')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(hub.shown.at(-1)).toBe('known')
 })
 
 it('shows nobody what was read for somebody else', async () => {

@@ -5,6 +5,9 @@ import { knownReads } from '../inbox/known-reads'
 import type { FriendsStripState, FriendsStripStore } from './friends-strip'
 import type { MessagesHubCache } from './hub-cache'
 
+/** So long the first rows wait for friends and news. */
+const WHOLE_LIMIT_MS = 1500
+
 /** What the messages tab draws. */
 export interface HubViewState {
   /** Whose it is. */
@@ -37,13 +40,19 @@ export function createMessagesHubRefresher({ readScope, hub, friends, cache, bef
   const scope = shallowRef(readScope())
   /** The stored tab is drawn, or a refresh is over, however it went. */
   const isReady = shallowRef(false)
+  const hasWaited = shallowRef(false)
   const running = shallowRef<{ run: Run; promise: Promise<void> }>()
   let invalidations = 0
   let isDisposed = false
 
+  function hasMessages(): boolean {
+    const { conversations, strangerConversations } = hub.snapshot().hub
+    return conversations.length + strangerConversations.length > 0
+  }
+
   const state = computed((): HubViewState => ({
     scope: scope.value,
-    ready: isReady.value,
+    ready: isReady.value || (hasWaited.value && hasMessages()),
     refreshing: running.value !== undefined,
     hub: hub.snapshot().hub,
     friends: friends.snapshot(),
@@ -60,6 +69,7 @@ export function createMessagesHubRefresher({ readScope, hub, friends, cache, bef
     scope.value = readScope()
     running.value = undefined
     isReady.value = false
+    hasWaited.value = false
     return true
   }
 
@@ -75,7 +85,9 @@ export function createMessagesHubRefresher({ readScope, hub, friends, cache, bef
     if (withCache) await beforeRead()
     if (!isCurrent(run)) return
     const drawing = withCache && !isReady.value ? drawStored(run) : undefined
+    const timer = setTimeout(() => (hasWaited.value ||= isCurrent(run)), WHOLE_LIMIT_MS)
     await Promise.all([hub.refresh(origin), friends.refresh()])
+    clearTimeout(timer)
     if (!isCurrent(run)) return
     const { loaded, conversationError, notificationError } = hub.snapshot().hub
     const isWhole = loaded && !conversationError && !notificationError && !friends.snapshot().error
@@ -89,12 +101,15 @@ export function createMessagesHubRefresher({ readScope, hub, friends, cache, bef
     void cache.write({ friends: friends.snapshot().items, conversations, strangerConversations, notifications })
   }
 
-  /** A call while a refresh is under way waits for that one. */
+  /** A call while a refresh is under way waits for that one, whose lists may have to be read anew. */
   function refresh(origin: 'auto' | 'manual' = 'auto', withCache = false): Promise<void> {
     if (isDisposed) return Promise.resolve()
     syncSession()
     if (!scope.value) return Promise.resolve()
-    if (running.value) return running.value.promise
+    if (running.value) {
+      void hub.refresh(origin)
+      return running.value.promise
+    }
     const run = { scope: scope.value, invalidations }
     const own = { run, promise: Promise.resolve() }
     running.value = own
@@ -107,7 +122,7 @@ export function createMessagesHubRefresher({ readScope, hub, friends, cache, bef
     refresh,
     /** For each time the tab is shown. */
     async open(): Promise<void> {
-      await running.value?.promise
+      if (running.value) await refresh()
       await refresh('auto', true)
     },
     /** Something has changed that the refresh under way may not know. */

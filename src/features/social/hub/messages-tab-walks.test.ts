@@ -17,6 +17,8 @@ import { useMessagesTab } from './use-messages-tab'
 
 /** Two friends, with whom nobody has talked yet, and a stranger. */
 const FRIENDS = ['chenmo', 'suye', 'guyun']
+/** Writes once, in the end. */
+const LAST_WRITER = 'chujian'
 /** A friend writes, one opens a talk, says something, leaves it, pulls the list, looks elsewhere, and the app asks by itself. */
 const DEEDS = Array.from('wwwwoossssllpphb')
 
@@ -47,7 +49,7 @@ async function live(seed: number): Promise<string[]> {
   const faults = new Set<string>()
   const own = findSamplePerson('linwan')?.userId ?? ''
   const tokens = new Map<string, string>()
-  for (const name of FRIENDS) tokens.set(name, (await backEnd.signInAs(name)).accessToken ?? '')
+  for (const name of [...FRIENDS, LAST_WRITER]) tokens.set(name, (await backEnd.signInAs(name)).accessToken ?? '')
   const ask = (name: string, method: string, path: string, body?: object) =>
     backEnd.ask(method, path, body, { Authorization: `Bearer ${tokens.get(name)}` })
   const { accessToken = '', refreshToken = '' } = await backEnd.signInAs('linwan')
@@ -79,18 +81,21 @@ async function live(seed: number): Promise<string[]> {
     }
   }
 
+  async function write(name: string, text: string): Promise<string> {
+    const conversation = await ask(name, 'POST', '/api/v1/conversations', { participantIds: [own] })
+    const { conversationId } = conversation as { conversationId: string }
+    await ask(name, 'POST', '/api/v1/messages', { conversationId, clientMessageId: text, kind: 'text', text })
+    return conversationId
+  }
+
   let count = 0
   async function doAnything(): Promise<void> {
     const luck = chance.pick(DEEDS)
     const friend = chance.pick(FRIENDS) ?? ''
     const friendId = findSamplePerson(friend)?.userId ?? ''
     if (luck === 'w') {
-      const { conversationId } = (await ask(friend, 'POST', '/api/v1/conversations', { participantIds: [own] })) as {
-        conversationId: string
-      }
       const text = `${friend} ${(count += 1)}`
-      await ask(friend, 'POST', '/api/v1/messages', { conversationId, clientMessageId: text, kind: 'text', text })
-      last.get(conversationId)?.push(text)
+      last.get(await write(friend, text))?.push(text)
     }
     if (luck === 'o' && !talk) {
       opened = ''
@@ -125,6 +130,12 @@ async function live(seed: number): Promise<string[]> {
     look()
   }
   network.lossRate = 0
+  // Calls from before may still hang.
+  const lastId = await write(LAST_WRITER, '在吗')
+  await pass(1100)
+  show()
+  await pass(4000)
+  if (!readRows().some(({ id }) => id === lastId)) faults.add('who wrote before the tab was opened is not in the list')
   await pass(60_000)
   await Promise.all([refreshInboxBadge(true), pass(20_000)])
   look()
@@ -140,7 +151,7 @@ async function live(seed: number): Promise<string[]> {
 
 // After a change to the lists, let some hundred others walk: SEEDS=1-300
 it.each(seedsOr([1, 2, 3, 4]))(
-  'has own words in the list at once, and as many unread as the badge, while friends write (%s)',
+  'has own words in the list at once, others soon, and as many unread as the badge, while friends write (%s)',
   async (seed) => {
     expect(await live(seed), `seed ${seed}`).toEqual([])
   },

@@ -67,7 +67,11 @@ export function useHubFrames(source: () => HubFrameData | null, view: () => HubV
     eventsOf: (id: number): FrameReadinessEvents => ({
       ready: () => stager.markReady(id),
       pending: () => stager.markPending(id),
-      slow: () => void slowIds.value.add(id),
+      slow() {
+        slowIds.value.add(id)
+        // What is new isn't held up by a picture. Only the first frame is: nothing else would stand there.
+        if (hasShown.value) stager.markReady(id)
+      },
       imageFailure: (hasFailed) => void (hasFailed ? failingIds.value.add(id) : failingIds.value.delete(id)),
     }),
   }

@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { monotonicNowMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { EMPTY_HUB, mergeInboxHub, type InboxHubSnapshot, type InboxHubUpdate } from './inbox-hub'
 import type { ConversationPage } from './inbox-pages'
@@ -37,12 +38,15 @@ const stateFor = (accountKey: string): InboxSyncState => ({
   refreshing: false,
 })
 
+/** What is read for longer may lack a message of which whoever asks now has just heard. */
+const JOIN_MS = 1000
+
 /** Keeps one account's conversations and notifications current. Each list is there as soon as it comes. */
 export function createInboxSyncController(options: InboxSyncOptions) {
   const { readAccountKey, snapshot: port, onChange } = options
   const state = shallowRef(stateFor(readAccountKey()))
   let generation = 0
-  let inFlight: Promise<void> | undefined
+  let newest: { beganAtMs: number; done: Promise<void> } | undefined
 
   function change(next: Partial<InboxSyncState>): void {
     state.value = { ...state.value, ...next }
@@ -54,7 +58,7 @@ export function createInboxSyncController(options: InboxSyncOptions) {
     const key = readAccountKey()
     if (key === state.value.accountKey) return false
     generation += 1
-    inFlight = undefined
+    newest = undefined
     change(stateFor(key))
     return true
   }
@@ -67,17 +71,20 @@ export function createInboxSyncController(options: InboxSyncOptions) {
     const take = async <T>(fetching: () => Promise<InboxResult<T>>, trouble: string, toUpdate: ToUpdate<T>) => {
       const result = await fetching().catch(() => inboxFailure('unknown', trouble, true))
       if (readAccountKey() !== key) syncSession()
-      if (own === generation) change({ hub: mergeInboxHub(state.value.hub, { generation: own, ...toUpdate(result) }) })
+      // A key never returns. Older lists count until a newer one comes.
+      if (state.value.accountKey === key) {
+        change({ hub: mergeInboxHub(state.value.hub, { generation: own, ...toUpdate(result) }) })
+      }
       return result
     }
     const [conversations, notifications] = await Promise.all([
       take(options.fetchConversations, '会话读取失败，请重试', (result) => ({ conversations: result })),
       take(options.fetchNotifications, '通知读取失败，请重试', (result) => ({ notifications: result })),
     ])
-    if (own !== generation) return
+    if (own !== generation) return newest?.done
     if (port) keep(port, conversations, notifications)
     if (origin === 'manual' && !conversations.ok && !notifications.ok) showToast({ text: '刷新失败，请检查网络' })
-    inFlight = undefined
+    newest = undefined
     change({ refreshing: false })
   }
 
@@ -105,11 +112,13 @@ export function createInboxSyncController(options: InboxSyncOptions) {
       const conversations = withoutThem(hub.conversations)
       change({ hub: { ...hub, conversations, strangerConversations: withoutThem(hub.strangerConversations) } })
     },
-    /** A call while lists are read waits for those. */
+    /** A call right after another one shares its lists. Whoever waits for older ones gets the newest. */
     refresh(origin: 'auto' | 'manual' = 'auto'): Promise<void> {
       syncSession()
       if (!state.value.authed) return Promise.resolve()
-      return (inFlight ??= read(origin))
+      const now = monotonicNowMs()
+      if (!newest || now - newest.beganAtMs > JOIN_MS) newest = { beganAtMs: now, done: read(origin) }
+      return newest.done
     },
   }
 }
