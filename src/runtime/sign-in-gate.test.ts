@@ -7,6 +7,7 @@ import { signOut } from '../../tests/support/account-app'
 import { openBackEnd } from '../../tests/support/back-end'
 import { openWaitingLink } from './app-bootstrap'
 import { navigateFirstPage } from './app-bootstrap/first-navigation'
+import { navigateFirst } from './app-bootstrap/navigate-first'
 import { resolveLink } from './app-bootstrap/resolve-link'
 import { sessionRecovery } from './session-recovery'
 import { installSignInGate } from './sign-in-gate'
@@ -22,6 +23,7 @@ let knowAgain: () => void
 let stayUnknown: () => void
 let signIn: () => void
 let removeGate: () => void
+let isCodeThere: Promise<void>
 
 beforeEach(async () => {
   const { send, signInAs } = openBackEnd()
@@ -32,7 +34,8 @@ beforeEach(async () => {
     const body = init.body ? (JSON.parse(init.body as string) as object) : undefined
     return send(init.method ?? 'GET', pathname + search, body, Object.fromEntries(new Headers(init.headers)))
   })
-  startPageHost({ pages: () => () => Promise.resolve({ default: {} }), hooks: {} })
+  isCodeThere = Promise.resolve()
+  startPageHost({ pages: () => () => isCodeThere.then(() => ({ default: {} })), hooks: {} })
   for (const page of [HOME, SIGN_IN, TICKET]) getStartupGate().pageReady(page, {})
   await relaunchPage(`/${HOME}`)
   vi.spyOn(sessionRecovery, 'isWorthAsking').mockReturnValue(true)
@@ -101,6 +104,16 @@ it('carries nobody off who goes back while the script that leads on is loaded', 
 it('opens the sign-in at once for a start that has just asked', async () => {
   await navigateFirstPage(`/${SIGN_IN}`)
   expect(route()).toBe(SIGN_IN)
+})
+
+it('opens no first page for who has asked for another one, though that is still loading', async () => {
+  let bringCode = (): void => undefined
+  isCodeThere = new Promise((resolve) => (bringCode = resolve))
+  const asking = switchTab('/pages/social/messages')
+  await navigateFirst({ url: '/pages/auth/app-startup', reason: 'app-startup' }, 'cold')
+  bringCode()
+  await asking
+  expect(route()).toBe('pages/social/messages')
 })
 
 it('asks once more for a start whose one answer got lost', async () => {

@@ -73,6 +73,9 @@ export function topPage(): PageRecord | undefined {
   return pageNavigator.stack().at(-1)
 }
 
+/** Somebody has asked for another page, whose code is still on its way. */
+export const isPageComing = (): boolean => pageNavigator.isLoading()
+
 /** Whether the page has been told that it stands. A late listener has missed the event. */
 export function isPageReady(page: PageRecord): boolean {
   return pageEvents.isReady(page)

@@ -171,6 +171,7 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
     run,
     open,
     stack: (): readonly OpenPage[] => pages.stack,
+    isLoading: (): boolean => [...loading].some((code) => !code.isGivenUp()),
     addInterceptor(interceptor: NavigationInterceptor): () => void {
       interceptors.add(interceptor)
       return () => void interceptors.delete(interceptor)

@@ -1,7 +1,7 @@
 import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { sanitizeCreateEntryLink } from '@/lib/routes/deep-link'
 import { isRootTabRoute, routePathOf } from '@/lib/routes/root-tabs'
-import { expectPage, relaunchPage, switchTab, topPage } from '@/platform/page-host'
+import { expectPage, isPageComing, relaunchPage, switchTab, topPage } from '@/platform/page-host'
 import { sessionRecovery } from '../session-recovery'
 import { passSignInGate } from '../sign-in-gate'
 import { noteLedHere } from '../whereabouts'
@@ -17,7 +17,7 @@ export const START_LIMIT_MS = readPublicLink() ? 30_000 : 5000
 /** A start that takes longer than the splash shows home meanwhile. People who went on from there aren't fetched back. */
 export function hasLeftHome(): boolean {
   const route = topPage()?.route
-  return route !== undefined && `/${route}` !== STARTUP_HOME_ROUTE
+  return route !== undefined && (`/${route}` !== STARTUP_HOME_ROUTE || isPageComing())
 }
 
 /**
