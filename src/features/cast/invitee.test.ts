@@ -5,7 +5,6 @@ import { answer } from '../../../service/index'
 import type { CastWorld } from '../../../service/cast/cast-world'
 import type { FaultOrder } from '../../../service/fault-orders'
 import { getConsumerSession } from '@/api/consumer-auth'
-import { takePendingDeepLink } from '@/features/account/pending-deep-link'
 import { openAccountApp, type AccountApp } from '../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../tests/support/page-setup'
 import { useCastAcceptPage } from './acceptance/use-cast-accept-page'
@@ -105,7 +104,7 @@ afterEach(() => {
   app.close()
 })
 
-it('leads a guest whom the invitation names through the sign-in and back, and knows them when that comes late', async () => {
+it('leads a guest whom the invitation names to the sign-in, and knows them when that comes late', async () => {
   const { items } = await call<{ items: { userId: string; displayName: string }[] }>(
     '/api/v1/relationships?tab=friends',
   )
@@ -117,7 +116,6 @@ it('leads a guest whom the invitation names through the sign-in and back, and kn
   expect(page.state.isSignInWanted).toBe(true)
   await page.signIn()
   expect(app.opened.at(-1)).toContain('/pages/auth/login?gate=1')
-  expect(takePendingDeepLink()).toMatchObject({ routePath: 'pages/cast/cast-accept', params: query })
 
   authorToken = ''
   getConsumerSession().setSession(await signInOnPhone('linwan'))

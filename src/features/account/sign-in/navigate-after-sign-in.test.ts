@@ -9,6 +9,7 @@ import { navigateAfterSignIn } from './navigate-after-sign-in'
 import { CONFERENCE_APPLY_ROUTE, pendingLaunchTarget } from './pending-launch-target'
 
 const HOME = 'switchTab /pages/consume/home'
+const PROMO = '/pages/consume/promo-video-detail'
 const SETTINGS = '/pages/me/settings?from=share'
 
 let app: AccountApp
@@ -30,7 +31,9 @@ it.each([
   ['the page that asked for the sign-in', SETTINGS, `relaunch ${SETTINGS}`],
   ['a tab, which takes no query', '/pages/me/mine-home?tab=works', 'switchTab /pages/me/mine-home'],
   ['a chat of the create tab', '/pages/create/create-entry?chatId=7', 'relaunch /pages/create/create-entry?chatId=7'],
-  ['home instead of a page outside the list', '/pages/cast/cast-accept?id=1', HOME],
+  ['a promo video that a friend has shared', `${PROMO}?releaseId=r1`, `relaunch ${PROMO}?releaseId=r1`],
+  ['the invitation to act', '/pages/cast/cast-accept?id=1', 'relaunch /pages/cast/cast-accept?id=1'],
+  ['home instead of a page outside the list', '/pages/cast/role-invite?id=1', HOME],
 ])('leads to %s', async (_name, redirect, opened) => {
   await navigateAfterSignIn(redirect)
   expect(app.opened).toEqual([opened])

@@ -1,22 +1,11 @@
 import { onScopeDispose, shallowReactive, watch } from 'vue'
-import { storePendingDeepLink } from '@/features/account/pending-deep-link'
 import { subscribeSessionChanges } from '@/features/account/session-currency'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { withQuery } from '@/lib/query'
-import { parseRouteAsLink } from '@/lib/routes/deep-link'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { readNetworkType } from '@/platform/network'
 import { goBackOr, onLoad, openPage, redirectPage, usePage } from '@/platform/page-host'
-import {
-  CAST_ACCEPT_PAGE,
-  castLinkQuery,
-  readCastLink,
-  UNREAD_WORK,
-  workOf,
-  type CastLink,
-  type CastStatus,
-} from '../cast-link'
+import { castLinkQuery, readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
 import type { CastDecision, CastInvitationDetail } from '../invitation-detail'
 import { fetchCastInvitation, respondToCastInvitation } from '../invitations'
 import { castSubmissionHandoff, MATERIAL_RECEIVED } from '../material/submission'
@@ -157,14 +146,6 @@ export function useCastAcceptPage() {
     tell(message || unknown, 'warning')
   }
 
-  /** No page of this area is one that a sign-in leads back to, but a link that waits for it opens. */
-  async function signIn(): Promise<void> {
-    const { invitationId, capability, role } = link
-    const waiting = parseRouteAsLink(withQuery(CAST_ACCEPT_PAGE, { invitationId, capability, role }), Date.now())
-    if (waiting.ok) storePendingDeepLink(waiting.intent)
-    await navigateToLogin(currentRouteForRedirect(page), { gate: true })
-  }
-
   onLoad(load)
   // A browser may learn only now who has opened the link.
   onScopeDispose(subscribeSessionChanges(() => void (state.isSignInWanted && hasConsumerSession() && load())))
@@ -186,7 +167,7 @@ export function useCastAcceptPage() {
       const role = state.context.roleName || link.role
       await openPage('/pages/cast/cast-upload', castLinkQuery({ ...link, role }))
     },
-    signIn,
+    signIn: () => navigateToLogin(currentRouteForRedirect(page), { gate: true }),
     async leave(): Promise<void> {
       await goBackOr(() => redirectPage('/pages/h5/app-download'))
     },
