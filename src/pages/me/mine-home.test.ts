@@ -7,9 +7,9 @@ import { pageEvents, pageNavigator } from '@/platform/page-host/host'
 import { signOut } from '../../../tests/support/account-app'
 import { createChance, seedsOr } from '../../../tests/support/chance'
 import { openInboxPhone, type InboxPhone } from '../../../tests/support/inbox-phone'
+import MineHome from './mine-home.vue'
 
-const loadTab = async (): Promise<{ default: Component }> => import('./mine-home.vue')
-const loadOther = async (): Promise<{ default: Component }> => ({ default: () => null })
+const pageOf = (component: Component) => async () => ({ default: component })
 
 /** Somebody with works in every state, and somebody who has made nothing yet. */
 const NAMES = { sangyu: '桑榆', chujian: '初见' }
@@ -20,7 +20,7 @@ let stack: VueWrapper
 beforeEach(async () => {
   phone = await openInboxPhone('sangyu')
   vi.mocked(pageNavigator.stack).mockRestore()
-  startPageHost({ pages: (route) => (route === 'pages/me/mine-home' ? loadTab : loadOther), hooks: {} })
+  startPageHost({ pages: (route) => pageOf(route === 'pages/me/mine-home' ? MineHome : () => null), hooks: {} })
   stack = mount(PageStack, { attachTo: document.body })
 })
 afterEach(async () => {
@@ -53,7 +53,7 @@ it.each([
   ['?tab=nothing&worksTab=promos', '开始阅读'],
 ])('begins with the list that the address names: %s', async (query, text) => {
   await openTab(query)
-  await vi.waitFor(() => expect(seen()).toContain(text), { timeout: 60_000 })
+  await vi.waitFor(() => expect(seen()).toContain(text))
 })
 
 it('begins with the list of the address also when the app finds out only later who is signed in', async () => {
@@ -141,7 +141,7 @@ async function walk(seed: number) {
     tap('重试')
     tap('故事')
     expect(seen()).toContain('开始阅读')
-  }, 5000)
+  })
   return { seed, foreign }
 }
 
