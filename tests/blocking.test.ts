@@ -6,7 +6,7 @@ import { openOtherPhone } from './support/signed-in'
 const idOf = (name: string): string => findSamplePerson(name)?.userId ?? ''
 
 it('blocks a stranger from what they wrote, says so on their page, and lets them back there', async () => {
-  const own = await openApp({ phone: 'ios', as: 'linwan' })
+  const own = await openApp({ phone: 'ios', as: 'linwan', path: '/pages/social/messages' })
   const { page } = own
   const stranger = await openOtherPhone(own, 'chujian')
   const tap = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().tap()
@@ -16,7 +16,6 @@ it('blocks a stranger from what they wrote, says so on their page, and lets them
   await stranger.make('messages', words)
   await tap('同意并继续')
 
-  await page.evaluate(() => void (location.hash = '#/pages/social/messages'))
   const unread = page.getByRole('button', { name: /^消息，\d+ 条未读消息$/ }).last()
   const countUnread = async () => Number(/\d+/.exec((await unread.getAttribute('aria-label')) ?? '')?.[0])
   await page.getByRole('button', { name: /^初见/ }).waitFor()
