@@ -39,12 +39,15 @@ export function openBrowser() {
   return { ...backEnd, openWindow: () => live(openWindow(readCode)) }
 }
 
-/** Lets time pass until something is done. */
+/** Lets time pass until something is done. It stands still while modules are loaded, which takes long on a busy machine. */
 export async function live<Result>(task: Promise<Result>): Promise<Result> {
   const state = { isDone: false }
   const settle = (): void => void (state.isDone = true)
   task.then(settle, settle)
-  while (!state.isDone) await vi.advanceTimersByTimeAsync(20)
+  while (!state.isDone) {
+    await vi.dynamicImportSettled()
+    await vi.advanceTimersByTimeAsync(20)
+  }
   return task
 }
 
