@@ -1,4 +1,4 @@
-import { NOTIFICATION_KINDS, type NotificationKind } from '@/features/social/inbox/notification-targets'
+import { NOTIFICATION_KIND_NAMES, type NotificationKind } from '@/features/social/inbox/notification-kinds'
 
 export interface PrivacyChoices {
   profileVisibility: 'everyone' | 'friends' | 'private'
@@ -37,7 +37,7 @@ export function settingsOf({ settings }: { settings: Map<string, AccountSettings
       revision: 0,
       updatedAt: null,
     },
-    notifications: { enabled: true, subscribed: new Set(NOTIFICATION_KINDS) },
+    notifications: { enabled: true, subscribed: new Set(NOTIFICATION_KIND_NAMES) },
   }
   settings.set(userId, known)
   return known

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { NOTIFICATION_KINDS } from '@/features/social/inbox/notification-targets'
+import { NOTIFICATION_KIND_NAMES } from '@/features/social/inbox/notification-kinds'
 import { checked } from '../promo/checked'
 import { Refusal, success } from '../replies'
 import { signedIn, type Routes } from '../router'
@@ -13,11 +13,11 @@ const choicesSchema = v.object({
   personalizedRecommendations: v.boolean(),
   expectedRevision: v.number(),
 })
-const subscriptionSchema = v.object({ kind: v.picklist(NOTIFICATION_KINDS), subscribed: v.boolean() })
+const subscriptionSchema = v.object({ kind: v.picklist(NOTIFICATION_KIND_NAMES), subscribed: v.boolean() })
 
 const describeNotifications = ({ notifications: { enabled, subscribed } }: AccountSettings) => ({
   enabled,
-  items: NOTIFICATION_KINDS.map((kind) => ({ kind, subscribed: subscribed.has(kind) })),
+  items: NOTIFICATION_KIND_NAMES.map((kind) => ({ kind, subscribed: subscribed.has(kind) })),
 })
 
 const PRIVACY = '/api/v1/privacy/preferences'

@@ -1,10 +1,10 @@
 import { checkLegalDocument } from '@/features/legal/legal-document'
-import { NOTIFICATION_KINDS } from '@/features/social/inbox/notification-targets'
 import type { NotificationSwitches } from '@/features/settings/notifications/notification-switches'
+import { NOTIFICATION_KIND_NAMES } from '@/features/social/inbox/notification-kinds'
 import { FONT_SCALE_OPTIONS } from '@/platform/font-scale'
 import { sampleOf } from '../screen-sample'
 
-const items = NOTIFICATION_KINDS.map((kind, index) => ({ kind, subscribed: index % 3 !== 1 }))
+const items = NOTIFICATION_KIND_NAMES.map((kind, index) => ({ kind, subscribed: index % 3 !== 1 }))
 const data = { items, enabled: true }
 const switches: NotificationSwitches = { data, status: 'ready', message: '', saving: null }
 const states = {

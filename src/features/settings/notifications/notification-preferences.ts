@@ -1,15 +1,15 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { NOTIFICATION_KINDS } from '@/features/social/inbox/notification-targets'
+import { NOTIFICATION_KIND_NAMES } from '@/features/social/inbox/notification-kinds'
 import { decodeOrNull } from '@/lib/decode'
 import type { Result } from '@/lib/result'
 
-const preferenceSchema = v.object({ kind: v.picklist(NOTIFICATION_KINDS), subscribed: v.boolean() })
+const preferenceSchema = v.object({ kind: v.picklist(NOTIFICATION_KIND_NAMES), subscribed: v.boolean() })
 export type NotificationPreference = Readonly<v.InferOutput<typeof preferenceSchema>>
 
 const preferencesSchema = v.pipe(
   v.object({
-    items: v.pipe(v.array(preferenceSchema), v.length(NOTIFICATION_KINDS.length)),
+    items: v.pipe(v.array(preferenceSchema), v.length(NOTIFICATION_KIND_NAMES.length)),
     /** Some services have no switch for all of them. */
     enabled: v.optional(v.boolean()),
   }),
@@ -34,7 +34,7 @@ export async function fetchNotificationPreferences(): Promise<Outcome<Notificati
     const preferences = decodeOrNull(preferencesSchema, (await getConsumerApiClient().request(PATH)).data)
     if (!preferences) return failed('通知偏好返回格式异常，请稍后重试')
     const { items, enabled } = preferences
-    const inOrder = NOTIFICATION_KINDS.flatMap((kind) => items.find((one) => one.kind === kind) ?? [])
+    const inOrder = NOTIFICATION_KIND_NAMES.flatMap((kind) => items.find((one) => one.kind === kind) ?? [])
     return { ok: true, data: { items: inOrder, ...(enabled !== undefined && { enabled }) } }
   } catch {
     return failed('通知偏好读取失败，请稍后重试')

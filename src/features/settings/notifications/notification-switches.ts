@@ -1,4 +1,4 @@
-import type { NotificationKind } from '@/features/social/inbox/notification-targets'
+import type { NotificationKind } from '@/features/social/inbox/notification-kinds'
 import { createSavedRecord, type SavedRecordState } from '../saved-record'
 import {
   fetchNotificationPreferences,

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { filled, filledTrimmed, instant, nonEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { NOTIFICATION_KINDS, NOTIFICATION_TARGET_NAMES } from './notification-targets'
+import { NOTIFICATION_KIND_NAMES, NOTIFICATION_TARGET_NAMES } from './notification-kinds'
 
 /*
  * What the server tells of conversations, messages and notifications. Nothing is repaired: one record that breaks a rule makes
@@ -59,7 +59,7 @@ export function withoutLatestMessage({
 
 export const notificationSchema = v.object({
   notificationId: filledTrimmed,
-  kind: v.picklist(NOTIFICATION_KINDS),
+  kind: v.picklist(NOTIFICATION_KIND_NAMES),
   /** Its place among all notifications of the account. */
   cursor: countFrom(1),
   deepLinkKind: v.picklist(NOTIFICATION_TARGET_NAMES),

@@ -1,21 +1,6 @@
 import { recentTimeLabel } from '@/lib/date-time'
 import { isNovelReadyNotification, type ConversationSummary, type NotificationItem } from './inbox-records'
-import type { NotificationKind } from './notification-targets'
-
-export const NOTIFICATION_KIND_LABELS: Readonly<Record<NotificationKind, string>> = {
-  earnings: '收益消息',
-  interaction: '互动消息',
-  support: '服务消息',
-  system: '系统消息',
-  creation: '创作消息',
-}
-export const NOTIFICATION_KIND_GLYPHS: Readonly<Record<NotificationKind, string>> = {
-  earnings: '收',
-  interaction: '互',
-  support: '服',
-  system: '系',
-  creation: '创',
-}
+import { NOTIFICATION_KIND_GLYPHS, NOTIFICATION_KIND_LABELS, type NotificationKind } from './notification-kinds'
 
 /** "09:05", "昨天 21:30" or "3月5日 08:00"; empty for a time that can't be read. */
 export function formatHubTime(instant: string | null | undefined, now = Date.now()): string {

@@ -1,6 +1,7 @@
 import { recentDayName } from '@/lib/date-time'
 import type { NotificationItem } from '../inbox/inbox-records'
-import { formatHubTime, NOTIFICATION_KIND_LABELS, notificationText } from '../inbox/inbox-texts'
+import { formatHubTime, notificationText } from '../inbox/inbox-texts'
+import { NOTIFICATION_KIND_LABELS } from '../inbox/notification-kinds'
 
 export interface NotificationInboxRow {
   id: string

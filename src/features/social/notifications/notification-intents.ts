@@ -1,5 +1,5 @@
 import { isNovelReadyNotification, type NotificationItem } from '../inbox/inbox-records'
-import { MANUSCRIPT_PAGE, targetRowOf } from '../inbox/notification-targets'
+import { MANUSCRIPT_PAGE, mayLeadTo, NOTIFICATION_TARGETS } from '../inbox/notification-kinds'
 import { notificationAccountKey } from '../inbox/read-confirmations'
 
 /** The target of each notification opens once, for as long as the same person stays signed in. */
@@ -51,9 +51,8 @@ export function validateNotificationIntent(item: NotificationItem, context: Inte
   const isManuscript = isNovelReadyNotification(item)
   if (isForeign(context)) return refuse('account_mismatch')
   if (!isManuscript && context.ledger.consumed.has(item.notificationId)) return refuse('intent_replay')
-  const target = targetRowOf(item.deepLinkKind)
-  if (!target.from.includes(item.kind)) return refuse('kind_mismatch')
-  const { routePath, idParam } = isManuscript ? MANUSCRIPT_PAGE : target
+  if (!mayLeadTo(item.kind, item.deepLinkKind)) return refuse('kind_mismatch')
+  const { routePath, idParam } = isManuscript ? MANUSCRIPT_PAGE : NOTIFICATION_TARGETS[item.deepLinkKind]
   const { resourceRef } = item
   if (idParam && !resourceRef) return refuse('resource_required')
   if (resourceRef && !isSafeNotificationResourceRef(resourceRef)) return refuse('resource_forbidden')

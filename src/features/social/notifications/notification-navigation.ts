@@ -1,6 +1,6 @@
 import type { QueryRecord } from '@/lib/query'
 import { openPage, type NavigationOutcome } from '@/platform/page-host'
-import { NOTIFICATION_PAGES } from '../inbox/notification-targets'
+import { NOTIFICATION_PAGES } from '../inbox/notification-kinds'
 
 /** Null: it may not be opened, and nothing happens. */
 export const openAllowListedNotificationRoute = (
