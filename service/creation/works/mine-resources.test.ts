@@ -2,8 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { createMineResourceSource } from '@/features/create/works/mine/mine-resource-source'
-import { MINE_RESOURCE_KINDS } from '@/features/create/works/mine/mine-resource-types'
-import { canShowStored } from '@/features/create/works/mine/stored-mine-resource'
+import { MINE_RESOURCE_KINDS } from '@/features/create/works/mine/mine-resource-kinds'
 import { describeDramaCard } from '@/features/me/home/cards/drama-card'
 import { describePremiere } from '@/features/me/home/cards/premiere-card'
 import { describeWorkVersionStatus } from '@/lib/work-status'
@@ -26,7 +25,7 @@ async function signIn(name: string) {
   getConsumerSession().setSession({ accessToken: session.data.accessToken })
   const userId = findSamplePerson(name)?.userId ?? ''
   getAccountState().login(userId)
-  return { userId, source: createMineResourceSource(userId), signal: new AbortController().signal }
+  return { source: createMineResourceSource(userId), signal: new AbortController().signal }
 }
 
 afterEach(() => {
@@ -36,10 +35,10 @@ afterEach(() => {
 
 it('fills the me tab, whose own copies can be shown again and whose works stand as they are listed', async () => {
   vi.stubGlobal('fetch', send)
-  const { userId, source, signal } = await signIn('heqingshan')
+  const { source, signal } = await signIn('heqingshan')
   for (const kind of MINE_RESOURCE_KINDS) {
     const data = await source.load(kind, signal)
-    expect([kind, canShowStored(kind, JSON.parse(JSON.stringify(data)), userId)]).toEqual([kind, true])
+    expect([kind, source.validate(kind, JSON.parse(JSON.stringify(data)))]).toEqual([kind, true])
   }
   const { items } = await source.load('novels', signal)
   const [dramas, promos] = [await source.load('dramas', signal), await source.load('promos', signal)]

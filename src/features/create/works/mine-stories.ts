@@ -7,9 +7,9 @@ import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { parseReleasePreset } from '../publishing/release-presets'
 import { resolveProductionSourceVersionId } from './production-source'
+import { count, storedWorkFields, textOrNone } from './stored-work'
 import type { WorkItem } from './work-item'
 
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const entrySchema = v.pipe(
   v.object({
     assetId: filled,
@@ -35,7 +35,7 @@ const entrySchema = v.pipe(
 )
 
 /** A story as its author's own list tells of it. */
-export type MineStoryItem = Omit<
+export interface MineStoryItem extends Omit<
   WorkItem,
   | 'draftSequence'
   | 'releaseMode'
@@ -44,7 +44,35 @@ export type MineStoryItem = Omit<
   | 'coverCandidateUrl'
   | 'coverCandidateMediaId'
   | 'coverSource'
->
+  | 'publication'
+> {
+  kind: 'novel'
+}
+
+/** Of a story that isn't online. A field that these lack doesn't compile. */
+const storedStoryFields = {
+  ...storedWorkFields,
+  kind: v.literal('novel'),
+  reviewState: v.optional(v.string()),
+  visualStatus: v.picklist(['unpublished', 'pending']),
+  confirmedVersionId: filled,
+  publishedReleaseId: v.nullish(v.null()),
+  publishedVersionId: v.nullish(v.null()),
+  publishedAt: v.nullish(v.null()),
+} satisfies Record<keyof MineStoryItem, v.GenericSchema>
+
+/** What the phone's copy of a story has to look like. */
+export const storedStorySchema = v.variant('visualStatus', [
+  v.object(storedStoryFields),
+  v.object({
+    ...storedStoryFields,
+    visualStatus: v.literal('published'),
+    confirmedVersionId: textOrNone,
+    publishedReleaseId: filled,
+    publishedVersionId: filled,
+    publishedAt: v.string(),
+  }),
+])
 
 export interface MineStoriesPage {
   items: MineStoryItem[]

@@ -1,6 +1,7 @@
 import { createListeners } from '@/lib/listeners'
+import type { MineResourceKind } from './mine/mine-resource-kinds'
 
-export type WorkListKind = 'premieres' | 'dramas' | 'promos' | 'novels' | 'profile'
+export type WorkListKind = MineResourceKind
 
 const listeners = createListeners<[kinds: readonly WorkListKind[]]>()
 

@@ -1,6 +1,6 @@
 import type { MineActivityItem } from '@/features/me/activity/panel-rows'
 import type { MineStoryItem } from '@/features/create/works/mine-stories'
-import type { MineResourceKind, WorksTab } from '@/features/create/works/mine/mine-resource-types'
+import type { MineResourceKind, WorksTab } from '@/features/create/works/mine/mine-resource-kinds'
 import type { WorkItem } from '@/features/create/works/work-item'
 import type { PromoVideoListItem } from '@/features/create/works/work-lists'
 

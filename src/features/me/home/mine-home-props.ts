@@ -1,27 +1,27 @@
 import type { ConsumerProfile } from '@/features/account/consumer-profile'
-import type { MineStoryItem } from '@/features/create/works/mine-stories'
-import type { MineResourceKind, WorksTab } from '@/features/create/works/mine/mine-resource-types'
-import type { WorkItem } from '@/features/create/works/work-item'
-import type { PromoVideoListItem } from '@/features/create/works/work-lists'
-import type { MyPremiereItem } from '@/features/launch/apply/my-premieres'
+import type { MineResourceKind, MineWorkLists, WorksTab } from '@/features/create/works/mine/mine-resource-kinds'
 import type { MineListState, MineStoryPaging, MineWorksView } from './works/mine-works-view'
 import { filterPremieres, type PremiereFilter } from './works/premiere-filter'
 
-export interface MineHomeProps {
+/** The lists of works, each with its state. */
+interface MineListProps {
+  novelWorks?: MineWorkLists['novels']
+  novelWorksState?: MineListState
+  promoWorks?: MineWorkLists['promos']
+  promoWorksState?: MineListState
+  dramaWorks?: MineWorkLists['dramas']
+  dramaWorksState?: MineListState
+  premiereItems?: MineWorkLists['premieres']
+  premiereState?: MineListState
+}
+
+export interface MineHomeProps extends MineListProps {
   profile: ConsumerProfile
   profilePending?: boolean
   profileError?: string | null
   worksTab?: WorksTab
   /** Where the screen begins. */
   savedScrollTop?: number
-  novelWorks?: readonly MineStoryItem[]
-  promoWorks?: readonly PromoVideoListItem[]
-  dramaWorks?: readonly WorkItem[]
-  premiereItems?: readonly MyPremiereItem[]
-  novelWorksState?: MineListState
-  promoWorksState?: MineListState
-  dramaWorksState?: MineListState
-  premiereState?: MineListState
   novelStoryPaging?: MineStoryPaging
   /** What is being read just now. */
   retrying?: Partial<Record<MineResourceKind, boolean>>
@@ -36,25 +36,49 @@ export interface MineHomeProps {
   hasRewardsAchievement?: boolean
 }
 
-const NONE: readonly never[] = []
+/** How the page hands its lists to the screen. */
+export const listPropsOf = (
+  worksOf: <Tab extends WorksTab>(tab: Tab) => MineWorkLists[Tab] | undefined,
+  stateOf: (tab: WorksTab) => MineListState,
+) =>
+  ({
+    novelWorks: worksOf('novels'),
+    novelWorksState: stateOf('novels'),
+    promoWorks: worksOf('promos'),
+    promoWorksState: stateOf('promos'),
+    dramaWorks: worksOf('dramas'),
+    dramaWorksState: stateOf('dramas'),
+    premiereItems: worksOf('premieres'),
+    premiereState: stateOf('premieres'),
+  }) satisfies Record<keyof MineListProps, unknown>
+
+type GivenLists = { readonly [Tab in WorksTab]: { works?: MineWorkLists[Tab]; state?: MineListState } }
+
+const givenLists = (props: MineListProps): GivenLists => ({
+  novels: { works: props.novelWorks, state: props.novelWorksState },
+  promos: { works: props.promoWorks, state: props.promoWorksState },
+  dramas: { works: props.dramaWorks, state: props.dramaWorksState },
+  premieres: { works: props.premiereItems, state: props.premiereState },
+})
+
+const NO_WORKS: MineWorkLists = { novels: [], promos: [], dramas: [], premieres: [] }
 const NO_MORE_STORIES: MineStoryPaging = { hasMore: false, busy: false, failed: false }
 
-export function stateOfTab(props: MineHomeProps): MineListState {
-  const { novelWorksState, promoWorksState, dramaWorksState, premiereState, worksTab = 'novels' } = props
-  const states = {
-    novels: novelWorksState,
-    promos: promoWorksState,
-    dramas: dramaWorksState,
-    premieres: premiereState,
-  }
-  return states[worksTab] ?? 'loading'
-}
+export const stateOfTab = (props: MineHomeProps): MineListState =>
+  givenLists(props)[props.worksTab ?? 'novels'].state ?? 'loading'
 
 /** Only what the chosen tab needs, so that nothing is drawn anew when another list changes. */
+function neededLists(props: MineHomeProps, premiereFilter: PremiereFilter): MineWorkLists {
+  const tab = props.worksTab ?? 'novels'
+  const own: MineWorkLists = { ...NO_WORKS, [tab]: givenLists(props)[tab].works ?? NO_WORKS[tab] }
+  if (tab !== 'premieres') return own
+  // A premiere has the title and the cover of its video.
+  const dramas = props.dramaWorks ?? NO_WORKS.dramas
+  return { ...own, dramas, premieres: filterPremieres(own.premieres, premiereFilter) }
+}
+
 export function worksViewOf(props: MineHomeProps, isShown: boolean, premiereFilter: PremiereFilter): MineWorksView {
   const tab = props.worksTab ?? 'novels'
-  const only = <Work>(works: readonly Work[] | undefined, ...tabs: WorksTab[]): readonly Work[] =>
-    (tabs.includes(tab) ? works : undefined) ?? NONE
   return {
     isShown,
     tab,
@@ -62,11 +86,7 @@ export function worksViewOf(props: MineHomeProps, isShown: boolean, premiereFilt
     state: stateOfTab(props),
     isRetrying: props.retrying?.[tab] ?? false,
     isRefreshing: props.worksLoading ?? false,
-    stories: only(props.novelWorks, 'novels'),
-    promos: only(props.promoWorks, 'promos'),
-    // A premiere has the title and the cover of its video.
-    dramas: only(props.dramaWorks, 'dramas', 'premieres'),
-    premieres: filterPremieres(only(props.premiereItems, 'premieres'), premiereFilter),
+    lists: neededLists(props, premiereFilter),
     storyPaging: props.novelStoryPaging ?? NO_MORE_STORIES,
     promoEntries: props.storyPromoEntries,
     pendingPromoId: props.pendingStoryPromoId,

@@ -1,4 +1,4 @@
-import { WORKS_TABS } from '@/features/create/works/mine/mine-resource-types'
+import { WORKS_TABS } from '@/features/create/works/mine/mine-resource-kinds'
 import { WORKS_LISTS } from './works/works-lists'
 
 export type MineMetric = 'works' | 'views' | 'likes' | 'favorites'
@@ -12,6 +12,4 @@ export const MINE_METRICS: readonly { id: MineMetric; label: string }[] = [
 
 /** What one has watched or liked has fewer lists. */
 export const worksTabsOf = (metric: MineMetric) =>
-  WORKS_TABS.map((id) => ({ id, ...WORKS_LISTS[id] })).filter(
-    ({ isOfWorksOnly }) => metric === 'works' || !isOfWorksOnly,
-  )
+  WORKS_TABS.map((id) => ({ id, ...WORKS_LISTS[id] })).filter(({ activity }) => metric === 'works' || activity)

@@ -1,12 +1,7 @@
 import { createListeners } from '@/lib/listeners'
 import { createMineResourceStore, type MineResourceStoreOptions } from './mine-resource-store'
-import {
-  WORKS_TABS,
-  type MineResourceKind,
-  type MineResources,
-  type MineResourceState,
-  type WorksTab,
-} from './mine-resource-types'
+import { WORKS_TABS, type MineResourceKind, type MineResources, type WorksTab } from './mine-resource-kinds'
+import type { MineResourceState } from './mine-resource-types'
 import { createMoreStories } from './more-stories'
 import { createSettledMoment } from './settled-moment'
 import { createStatusPoll } from './status-poll'

@@ -2,7 +2,7 @@ import { hashAccountKey } from '@/lib/account-key'
 import { decodeOrNull } from '@/lib/decode'
 import type { PageCache } from '@/platform/page-cache'
 import * as v from 'valibot'
-import type { MineResourceKind } from './mine-resource-types'
+import type { MineResourceKind } from './mine-resource-kinds'
 
 export const MINE_RESOURCE_TTL_MS = 300_000
 const DOMAIN = 'me.mineResource'

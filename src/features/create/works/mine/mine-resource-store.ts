@@ -2,12 +2,8 @@ import { keepUnchanged } from '@/lib/keep-unchanged'
 import { createQueryCache } from '@/lib/query-cache'
 import type { PageCache } from '@/platform/page-cache'
 import { createMineResourceCopies, MINE_RESOURCE_TTL_MS } from './mine-resource-copies'
-import {
-  MINE_RESOURCE_KINDS,
-  type MineResourceKind,
-  type MineResources,
-  type MineResourceSource,
-} from './mine-resource-types'
+import { MINE_RESOURCE_KINDS, type MineResourceKind, type MineResources } from './mine-resource-kinds'
+import type { MineResourceSource } from './mine-resource-types'
 import { readPages } from './stories-pages'
 
 const FRESH_MS = 30_000

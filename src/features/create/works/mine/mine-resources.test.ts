@@ -6,9 +6,8 @@ import { openAccountApp, signInAs, signOut } from '../../../../../tests/support/
 import type { MineStoriesPage, MineStoryItem } from '../mine-stories'
 import { notifyWorkListsChanged } from '../work-lists-changed'
 import { createMineResourceCache, type MineResourceCache } from './mine-resource-cache'
-import type { MineResourceKind, MineResources } from './mine-resource-types'
+import { MINE_RESOURCES, type MineResourceKind, type MineResources } from './mine-resource-kinds'
 import { getMineResources } from './mine-resources'
-import { canShowStored } from './stored-mine-resource'
 import { mergeStories } from './stories-pages'
 
 const story = (assetId: string, facts: Partial<MineStoryItem> = {}): MineStoryItem => ({
@@ -64,7 +63,7 @@ function open(cache: PageCache = createPageCache()): MineResourceCache {
       asked.push('statuses')
       return server.hasMovedOn
     },
-    validate: (kind, data) => canShowStored(kind, data, 'lin'),
+    validate: (kind, data) => MINE_RESOURCES[kind].canShowCopy(data, 'lin'),
   })
   opened.push(resources)
   return resources
@@ -217,7 +216,7 @@ it.each<[string, MineResourceKind, unknown, boolean]>([
   ['a profile of somebody else', 'profile', { userId: 'mei' }, false],
   ['a text', 'dramas', 'text', false],
 ])('judges a stored copy: %s', (_what, kind, data, isGood) => {
-  expect(canShowStored(kind, data, 'lin')).toBe(isGood)
+  expect(MINE_RESOURCES[kind].canShowCopy(data, 'lin')).toBe(isGood)
 })
 
 it('belongs to one sign-in, and takes its copies with it', async () => {

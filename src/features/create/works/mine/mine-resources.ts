@@ -6,7 +6,6 @@ import { getPageCache } from '@/platform/page-cache'
 import { onWorkListsChanged } from '../work-lists-changed'
 import { createMineResourceCache, type MineResourceCache } from './mine-resource-cache'
 import { createMineResourceSource } from './mine-resource-source'
-import { canShowStored } from './stored-mine-resource'
 
 let current: { accountKey: string; cache: MineResourceCache } | undefined
 let isListening = false
@@ -37,7 +36,6 @@ const openCache = (accountId: string, accountKey: string): MineResourceCache =>
     accountId,
     isCurrent: () => mineResourceAccountKey() === accountKey,
     cache: getPageCache(),
-    validate: (kind, data) => canShowStored(kind, data, accountId),
   })
 
 function dropOutdated(): void {

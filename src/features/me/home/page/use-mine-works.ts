@@ -5,16 +5,18 @@ import { hasConsumerSession } from '@/features/account/session-guard'
 import type { MineResourceCache } from '@/features/create/works/mine/mine-resource-cache'
 import {
   MINE_RESOURCE_KINDS,
+  worksIn,
   WORKS_TABS,
   type MineResourceKind,
   type WorksTab,
-} from '@/features/create/works/mine/mine-resource-types'
+} from '@/features/create/works/mine/mine-resource-kinds'
 import {
   getMineResources,
   isUnmeteredFastNetwork,
   mineResourceAccountKey,
 } from '@/features/create/works/mine/mine-resources'
 import { onHide, onLoad, onShow } from '@/platform/page-host'
+import { listPropsOf } from '../mine-home-props'
 
 /** Stands for somebody's profile until it has been read. */
 const UNKNOWN_PROFILE: ConsumerProfile = {
@@ -142,14 +144,7 @@ export function useMineWorks() {
       profile: dataOf('profile') ?? UNKNOWN_PROFILE,
       profilePending: accountKey.value !== '' && stateOf('profile') === 'loading',
       profileError: stateOf('profile') === 'error' ? '请重试一次。' : null,
-      novelWorks: dataOf('novels')?.items,
-      promoWorks: dataOf('promos'),
-      dramaWorks: dataOf('dramas'),
-      premiereItems: dataOf('premieres'),
-      novelWorksState: stateOf('novels'),
-      promoWorksState: stateOf('promos'),
-      dramaWorksState: stateOf('dramas'),
-      premiereState: stateOf('premieres'),
+      ...listPropsOf((tab) => worksIn(dataOf(tab)), stateOf),
       novelStoryPaging: paging.value,
       retrying: retrying.value,
     })),

@@ -1,6 +1,7 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, it, vi } from 'vitest'
 import { nextTick, shallowRef } from 'vue'
+import type { MineWorkLists } from '@/features/create/works/mine/mine-resource-kinds'
 import type { MineStoryItem } from '@/features/create/works/mine-stories'
 import type { WorkItem } from '@/features/create/works/work-item'
 import type { PromoVideoListItem } from '@/features/create/works/work-lists'
@@ -45,6 +46,7 @@ const promo: PromoVideoListItem = {
 const many = <Work extends { assetId: string }>(work: Work, count: number): Work[] =>
   Array.from({ length: count }, (_, place) => ({ ...work, assetId: `${work.assetId}${place}` }))
 
+const NO_WORKS: MineWorkLists = { novels: [], promos: [], dramas: [], premieres: [] }
 const nothing: MineWorksView = {
   isShown: true,
   tab: 'novels',
@@ -52,10 +54,7 @@ const nothing: MineWorksView = {
   isRetrying: false,
   isRefreshing: false,
   premiereFilter: 'all',
-  stories: [],
-  promos: [],
-  dramas: [],
-  premieres: [],
+  lists: NO_WORKS,
   hasProductions: false,
   authorName: '林晚',
   storyPaging: { hasMore: false, busy: false, failed: false },
@@ -87,7 +86,7 @@ function showWorks(view: Partial<MineWorksView>) {
 }
 
 it('looks for the covers of the works that are near, and keeps those that were found', async () => {
-  const { scrollTop, covered } = showWorks({ stories: many(story, 40) })
+  const { scrollTop, covered } = showWorks({ lists: { ...NO_WORKS, novels: many(story, 40) } })
   await flushPromises()
   expect(covered()).toEqual([0, 1, 2])
   scrollTop.value = 4000
@@ -97,16 +96,18 @@ it('looks for the covers of the works that are near, and keeps those that were f
 
 it("shows an icon for a cover that can't be had, until the work gets another", async () => {
   const lost = { ...story, coverUrl: null, coverMediaId: 'lost' }
-  const { screen, covered } = showWorks({ stories: [lost, story] })
+  const { screen, covered } = showWorks({ lists: { ...NO_WORKS, novels: [lost, story] } })
   await flushPromises()
   expect(covered()).toEqual([1])
   await screen.get('.buffered-image img').trigger('error')
   expect(covered()).toEqual([])
-  await screen.setProps({ view: { ...nothing, stories: [{ ...lost, coverUrl: 'https://media.tavlo.test/new.jpg' }] } })
+  await screen.setProps({
+    view: { ...nothing, lists: { ...NO_WORKS, novels: [{ ...lost, coverUrl: 'https://media.tavlo.test/new.jpg' }] } },
+  })
   await flushPromises()
   expect(covered()).toEqual([])
   const other = { ...lost, coverMediaId: 'found', coverUrl: 'https://media.tavlo.test/new.jpg' }
-  await screen.setProps({ view: { ...nothing, stories: [other] } })
+  await screen.setProps({ view: { ...nothing, lists: { ...NO_WORKS, novels: [other] } } })
   await flushPromises()
   expect(covered()).toEqual([0])
 })
@@ -120,7 +121,7 @@ it('finds promo videos by where they stand, however high they are, and again aft
     return new DOMRect(0, above, 400, rows.length > 0 ? heightOf(this) : 0)
   })
   const promos = many(promo, 40).map((one, place) => ({ ...one, title: place % 2 ? '长' : '短' }))
-  const { scrollTop, layoutCount, covered } = showWorks({ tab: 'promos', promos })
+  const { scrollTop, layoutCount, covered } = showWorks({ tab: 'promos', lists: { ...NO_WORKS, promos } })
   await flushPromises()
   expect(covered()).toEqual([])
   isHidden = false
@@ -133,8 +134,9 @@ it('finds promo videos by where they stand, however high they are, and again aft
 })
 
 it('has those works watched that are in sight and under review', async () => {
-  const stories = many(story, 20).map((one, place) => ({ ...one, reviewState: place % 3 ? 'published' : 'reviewing' }))
-  const { screen, scrollTop, tell } = showWorks({ stories })
+  const novels = many(story, 20).map((one, place) => ({ ...one, reviewState: place % 3 ? 'published' : 'reviewing' }))
+  const lists = { ...NO_WORKS, novels }
+  const { screen, scrollTop, tell } = showWorks({ lists })
   const watched = (): unknown => tell.mock.lastCall
   expect(watched()).toEqual(['visible-pending', ['s0']])
   scrollTop.value = 1000
@@ -143,7 +145,7 @@ it('has those works watched that are in sight and under review', async () => {
   scrollTop.value = 1001
   await nextTick()
   expect(tell).toHaveBeenCalledTimes(2)
-  await screen.setProps({ view: { ...nothing, stories, isShown: false } })
+  await screen.setProps({ view: { ...nothing, lists, isShown: false } })
   expect(watched()).toEqual(['visible-pending', []])
 })
 
@@ -170,14 +172,14 @@ it.each<[string, Partial<MineWorksView>, string, string[]]>([
   ['a failed list', { tab: 'dramas', state: 'error' }, '视频加载失败', ['retry-region', 'dramas']],
   [
     'an old list',
-    { tab: 'premieres', state: 'stale', premieres: [premiere] },
+    { tab: 'premieres', state: 'stale', lists: { ...NO_WORKS, premieres: [premiere] } },
     '首映礼更新失败，显示上次结果',
     ['retry-region', 'premieres'],
   ],
-  ['more stories', { stories: [story], storyPaging: paging }, '加载更多', ['load-more-stories']],
+  ['more stories', { lists: { ...NO_WORKS, novels: [story] }, storyPaging: paging }, '加载更多', ['load-more-stories']],
   [
     'more that failed',
-    { stories: [story], storyPaging: { ...paging, failed: true } },
+    { lists: { ...NO_WORKS, novels: [story] }, storyPaging: { ...paging, failed: true } },
     '加载失败，点击重试',
     ['load-more-stories'],
   ],
@@ -200,7 +202,7 @@ it.each<[string, Partial<MineWorksView>, string]>([
 it('gives a premiere the cover of its video', async () => {
   const drama = { ...story, assetId: 'd', kind: 'drama' } as unknown as WorkItem
   const premieres = [premiere, { ...premiere, id: 'e2', dramaId: 'gone' }]
-  const { covered } = showWorks({ tab: 'premieres', premieres, dramas: [drama] })
+  const { covered } = showWorks({ tab: 'premieres', lists: { ...NO_WORKS, premieres, dramas: [drama] } })
   await flushPromises()
   expect(covered()).toEqual([0])
 })

@@ -18,10 +18,10 @@ export function useWorksInSight(options: {
   onUnderReview(assetIds: string[]): void
 }) {
   const { view, scroll, promoList, paint, onUnderReview } = options
-  const isMeasured = (): boolean => view().isShown && view().tab === 'promos' && view().promos.length > 0
+  const isMeasured = (): boolean => view().isShown && view().tab === 'promos' && view().lists.promos.length > 0
   const promoLayout = usePromoLayout({
     list: promoList,
-    works: () => (isMeasured() ? view().promos : undefined),
+    works: () => (isMeasured() ? view().lists.promos : undefined),
     scroll,
   })
 
@@ -39,7 +39,7 @@ export function useWorksInSight(options: {
   }
   const range = computed<RowRange>((before) => keepUnchanged(before, findRange()))
 
-  const videos = computed(() => new Map(view().dramas.map((video) => [video.assetId, video])))
+  const videos = computed(() => new Map(view().lists.dramas.map((video) => [video.assetId, video])))
   const near = computed<readonly Covered[]>(() => {
     if (!view().isShown || (isMeasured() && !promoLayout.value)) return []
     const rows = worksOf(view()).slice(Math.max(0, range.value.start - 1), range.value.end + 1)
@@ -48,7 +48,7 @@ export function useWorksInSight(options: {
 
   const underReview = computed<string[]>((before) => {
     const { start, end } = range.value
-    return keepUnchanged(before, view().isShown ? worksUnderReview(view(), start, end) : [])
+    return keepUnchanged(before, view().isShown ? worksUnderReview(view().tab, view().lists, start, end) : [])
   })
   watch(underReview, onUnderReview, { immediate: true })
 

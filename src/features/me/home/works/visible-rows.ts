@@ -1,4 +1,4 @@
-import type { WorksTab } from '@/features/create/works/mine/mine-resource-types'
+import type { WorksTab } from '@/features/create/works/mine/mine-resource-kinds'
 import { WORKS_LISTS } from './works-lists'
 
 /** Places in a list, the last one excluded. */

@@ -1,4 +1,4 @@
-import type { WorksTab } from '@/features/create/works/mine/mine-resource-types'
+import type { WorksTab } from '@/features/create/works/mine/mine-resource-kinds'
 import type { MineEmptyCopy } from '../cards/empty-states'
 
 interface WorksList {
@@ -6,8 +6,8 @@ interface WorksList {
   label: string
   /** In a sentence about the whole list. */
   name: string
-  /** Nobody watches or likes these works: the list exists only of one's own. */
-  isOfWorksOnly?: true
+  /** What somebody has watched and liked of them; null: nobody can, and the list exists only of one's own. */
+  activity: 'novel' | 'drama' | null
   /** The grey cards that stand for it while it is read. */
   skeleton: 'story' | 'promo' | 'drama' | 'premiere'
   /** From one card to the next, in design units and in every text size. */
@@ -22,6 +22,7 @@ export const WORKS_LISTS: Readonly<Record<WorksTab, WorksList>> = {
   novels: {
     label: '故事',
     name: '作品',
+    activity: 'novel',
     skeleton: 'story',
     rowHeight: 190,
     empty: { picture: 'story', lines: ['去「创作」和 AI 聊聊', '把你的想法变成一个故事'], action: '去创作' },
@@ -30,7 +31,7 @@ export const WORKS_LISTS: Readonly<Record<WorksTab, WorksList>> = {
   promos: {
     label: '宣发视频',
     name: '宣发视频',
-    isOfWorksOnly: true,
+    activity: null,
     skeleton: 'promo',
     rowHeight: 190,
     empty: { picture: 'drama', lines: ['暂无宣发视频', '从已完成的故事生成第一部宣发视频'], action: '去故事页' },
@@ -39,6 +40,7 @@ export const WORKS_LISTS: Readonly<Record<WorksTab, WorksList>> = {
   dramas: {
     label: '视频',
     name: '视频',
+    activity: 'drama',
     skeleton: 'drama',
     rowHeight: 254,
     empty: { picture: 'drama', lines: ['暂无视频', '选择一个故事，把它做成视频'], action: '去故事页' },
@@ -47,7 +49,7 @@ export const WORKS_LISTS: Readonly<Record<WorksTab, WorksList>> = {
   premieres: {
     label: '首映礼',
     name: '首映礼',
-    isOfWorksOnly: true,
+    activity: null,
     skeleton: 'premiere',
     rowHeight: 190,
     empty: { picture: 'premiere', lines: ['暂无首映礼', '选择一部视频，申请你的第一场首映礼'], action: '去选视频' },

@@ -1,0 +1,35 @@
+import * as v from 'valibot'
+import { fetchMyPremieres, type MyPremiereItem } from '@/features/launch/apply/my-premieres'
+import { formatPremiereTime } from '@/lib/date-time'
+import { filled } from '@/lib/decode'
+import { count } from '../../stored-work'
+import type { MineWorkList } from './mine-resource'
+
+const storedSchema = v.object({
+  id: filled,
+  dramaId: v.optional(v.string()),
+  dramaTitle: v.string(),
+  slotLabel: v.string(),
+  deadlineAt: v.string(),
+  status: v.picklist(['booking', 'scheduled', 'cancelled', 'live', 'ended']),
+  assistCount: count,
+  threshold: count,
+  remain: count,
+  watchReserveCount: v.nullish(count),
+} satisfies Record<keyof MyPremiereItem, v.GenericSchema>)
+
+export const ownPremieres: MineWorkList<MyPremiereItem[]> = {
+  async load({ signal }) {
+    const premieres = await fetchMyPremieres('all', signal)
+    if (!premieres.ok) throw new Error(premieres.message)
+    const toShow = (instant: string): string => formatPremiereTime(instant) ?? '—'
+    return premieres.data.items.map((premiere) => ({
+      ...premiere,
+      slotLabel: toShow(premiere.slotLabel),
+      deadlineAt: toShow(premiere.deadlineAt),
+    }))
+  },
+  isUnderWay: () => false,
+  hasMovedOn: async () => false,
+  canShowCopy: (copy) => v.is(v.array(storedSchema), copy),
+}

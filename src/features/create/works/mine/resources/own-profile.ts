@@ -1,0 +1,57 @@
+import * as v from 'valibot'
+import { fetchConsumerIdentity, type ConsumerProfile } from '@/features/account/consumer-profile'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { filled } from '@/lib/decode'
+import { count, textOrNone } from '../../stored-work'
+import type { MineResource } from './mine-resource'
+
+const texts = v.array(v.string())
+
+const storedSchema = v.object({
+  userId: filled,
+  isCreator: v.boolean(),
+  publicUserId: v.string(),
+  defaultNickname: v.string(),
+  defaultAvatarInitial: v.string(),
+  maskedPhone: v.string(),
+  phoneE164: v.string(),
+  avatarUrl: textOrNone,
+  coverUrl: textOrNone,
+  coverMediaId: textOrNone,
+  bio: textOrNone,
+  birthday: textOrNone,
+  region: textOrNone,
+  passwordConfigured: v.optional(v.boolean()),
+  gender: v.optional(v.picklist(['', 'female', 'male', 'unspecified'])),
+  tags: v.optional(texts),
+  regionCodes: v.optional(texts),
+  education: v.optional(
+    v.array(
+      v.object({
+        stage: v.picklist(['primary', 'middle', 'high', 'university', 'other']),
+        schoolName: v.string(),
+      }),
+    ),
+  ),
+  stats: v.optional(
+    v.object({
+      followingCount: count,
+      followerCount: count,
+      likeCount: count,
+      releaseCount: count,
+      favoriteCount: v.optional(count),
+    }),
+  ),
+} satisfies Record<keyof ConsumerProfile, v.GenericSchema>)
+
+export const ownProfile: MineResource<ConsumerProfile> = {
+  async load({ client, signal, accountId }) {
+    const withSignal: Pick<typeof client, 'request'> = {
+      request: (path, options) => client.request(path, { ...options, signal }),
+    }
+    const profile = await fetchConsumerIdentity(withSignal, getConsumerLoginIdentity() ?? undefined)
+    if (!profile.ok || profile.data.userId !== accountId) throw new Error('资料暂不可用')
+    return profile.data
+  },
+  canShowCopy: (copy, accountId) => v.is(storedSchema, copy) && copy.userId === accountId,
+}

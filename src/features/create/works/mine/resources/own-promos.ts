@@ -1,0 +1,22 @@
+import { decodePromoVideoList, type PromoVideoListItem } from '../../work-lists'
+import { findWork, readStatus, type MineWorkList } from './mine-resource'
+
+const STATES_UNDER_WAY = ['uploaded', 'registered', 'transcoding']
+
+export const ownPromos: MineWorkList<PromoVideoListItem[]> = {
+  async load({ read, accountId }) {
+    const promos = decodePromoVideoList(await read('/api/v1/promo-videos'), accountId)
+    if (!promos.ok) throw new Error(promos.message)
+    return promos.data
+  },
+  isUnderWay: ({ reviewStatus, vodState }) => reviewStatus === 'pending' || STATES_UNDER_WAY.includes(vodState),
+  async hasMovedOn(promos, id, server) {
+    const promo = findWork(promos, id)
+    if (!promo) return false
+    const { reviewStatus, vodState } = await readStatus(server, `/api/v1/promo-videos/${encodeURIComponent(id)}`)
+    return (
+      (reviewStatus === 'reviewing' ? 'pending' : reviewStatus) !== promo.reviewStatus || vodState !== promo.vodState
+    )
+  },
+  canShowCopy: (copy, accountId) => decodePromoVideoList({ items: copy }, accountId).ok,
+}
