@@ -5,6 +5,7 @@ import { isObjectRecord } from '@/lib/object-record'
 import type { Result } from '@/lib/result'
 import { exactStringOrNull, safeIdOrNull } from '@/lib/safe-id'
 
+/** A premiere only moves on in this order. */
 export const PREMIERE_STATES = ['booking', 'scheduled', 'live', 'ended', 'cancelled'] as const
 export type PremiereState = (typeof PREMIERE_STATES)[number]
 

@@ -11,7 +11,7 @@ import {
   textOrEmpty,
 } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
-import { premierePath } from '../wire-rules'
+import { PREMIERE_STATES, premierePath } from '../wire-rules'
 import { applicationFailure, callFailure, type ApplicationResult } from './application-result'
 import { sampleSupportLink } from './preview-samples'
 
@@ -20,7 +20,7 @@ const numberOrNone = lenient(v.number())
 const premiereSchema = v.pipe(
   v.object({
     premiereId: nonEmpty,
-    state: v.picklist(['booking', 'scheduled', 'cancelled', 'live', 'ended']),
+    state: v.picklist(PREMIERE_STATES),
     ruleSnapshot: v.object({ assistThreshold: v.number() }),
     dramaId: lenient(filled),
     dramaTitle: lenient(filledTrimmed),

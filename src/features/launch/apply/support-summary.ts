@@ -1,16 +1,7 @@
 import type { ApplicationResult } from './application-result'
 import type { CeremonySubmission } from './ceremony-submission'
+import { OWN_PREMIERE_STATES, type SupportAction } from './own-premiere-states'
 import type { PremiereLockSnapshot } from './premiere-booking'
-
-/** What the author of a premiere can do for it now. */
-export type SupportAction = 'invite-support' | 'invite-watch' | 'enter' | 'reapply' | 'none'
-
-const ACTIONS: Readonly<Partial<Record<PremiereLockSnapshot['state'], SupportAction>>> = {
-  booking: 'invite-support',
-  scheduled: 'invite-watch',
-  live: 'enter',
-  cancelled: 'reapply',
-}
 
 export interface SupportSummary {
   readonly dramaTitle: string
@@ -45,7 +36,7 @@ const EMPTY: SupportSummary = {
 
 function summaryOf(snapshot: PremiereLockSnapshot, ceremony: CeremonySubmission | null): SupportSummary {
   const { dramaTitle, state: status, assistCount, threshold, slotLabel, deadlineAt, reservationCount } = snapshot
-  const action = ACTIONS[status] ?? 'none'
+  const action = status === 'draft' || status === 'unknown' ? 'none' : OWN_PREMIERE_STATES[status].action
   return {
     dramaTitle,
     status,

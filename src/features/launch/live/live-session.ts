@@ -1,19 +1,14 @@
 import { sameCanonical } from '@/lib/canonical'
 import { premiereStreamId } from './event-decode'
 import type { CreatorAggregate, LivePermissions, LiveStage, PremiereLiveSnapshot } from './live-decode'
-import type { PremiereState } from '../wire-rules'
+import { PREMIERE_STATES, type PremiereState } from '../wire-rules'
 import type { ProgramMediaIdentity } from './media-source-decode'
 import { hasMediaIdentity, type CurrentProgramItem, type ProgramItem } from './program-decode'
 import { isPlayableItem, isStitchedItem } from './program-items'
 
-/** A premiere only moves on in this order. */
-export const PREMIERE_STATE_ORDER: Readonly<Record<PremiereState, number>> = {
-  booking: 0,
-  scheduled: 1,
-  live: 2,
-  ended: 3,
-  cancelled: 4,
-}
+export const PREMIERE_STATE_ORDER = Object.fromEntries(
+  PREMIERE_STATES.map((state, place) => [state, place]),
+) as Readonly<Record<PremiereState, number>>
 
 export type LiveRole = 'viewer' | 'creator'
 

@@ -15,9 +15,10 @@ interface OpeningTiming {
 const POLL_MS = 3000
 const MINUTE_MS = 60_000
 
-/** In place of the time that is left. */
-const STATE_TEXTS: Partial<Record<PremiereState, string>> = {
+/** In place of the time that is left, which is only told of a scheduled premiere. */
+const STATE_TEXTS: Readonly<Record<PremiereState, string | null>> = {
   booking: '助力达标后如期开场',
+  scheduled: null,
   cancelled: '首映礼已取消',
   live: '首映礼已开场',
   ended: '首映礼已开场',

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { fetchMyPremieres, type MyPremiereItem } from '@/features/launch/apply/my-premieres'
+import { PREMIERE_STATES } from '@/features/launch/wire-rules'
 import { formatPremiereTime } from '@/lib/date-time'
 import { filled } from '@/lib/decode'
 import { count } from '../../stored-work'
@@ -11,7 +12,7 @@ const storedSchema = v.object({
   dramaTitle: v.string(),
   slotLabel: v.string(),
   deadlineAt: v.string(),
-  status: v.picklist(['booking', 'scheduled', 'cancelled', 'live', 'ended']),
+  status: v.picklist(PREMIERE_STATES),
   assistCount: count,
   threshold: count,
   remain: count,
