@@ -1,4 +1,4 @@
-import type { PromoReviewStatus } from '@/features/create/works/promo-list'
+import type { PromoReviewStatus } from '@/features/create/works/promo-states'
 import { emptyPromoCreations } from '@/features/promo/creations/creations-state'
 import { promoVideoActions } from '@/features/promo/creations/list/promo-video-actions'
 import { sampleOf } from '../screen-sample'

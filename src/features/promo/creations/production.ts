@@ -1,4 +1,5 @@
 import { withQuery } from '@/lib/query'
+import { promoReviewOf } from '@/features/create/works/promo-states'
 import type { PromoVideoListItem } from '@/features/create/works/work-lists'
 import { isOneOf } from '@/lib/text-values'
 import { WORKBENCH_ID_PATTERN } from '../workbench/records/fields'
@@ -66,7 +67,7 @@ export const isPromoVideoPlayable = ({ finalCutState, finalCutMediaId, vodState 
 export const isPromoDeliverySettled = (row: PromoProductionRow, asset: PlayableAsset | undefined): boolean =>
   row.progress?.stage === 'delivered' &&
   asset !== undefined &&
-  (isPromoVideoPlayable(asset) || ['pending', 'approved', 'published', 'rejected'].includes(asset.reviewStatus))
+  (isPromoVideoPlayable(asset) || promoReviewOf(asset.reviewStatus).phase !== 'open')
 
 export type PromoContinueKind = 'continue' | 'check' | 'progress'
 

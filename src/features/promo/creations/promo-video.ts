@@ -1,12 +1,14 @@
 import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeContentCardState, type ContentCardState } from '@/features/consume/content/public-content-card'
-import { PROMO_REVIEW_STATUSES, type PromoReviewStatus } from '@/features/create/works/promo-list'
+import {
+  KNOWN_PROMO_REVIEWS,
+  PROMO_VOD_STATES,
+  type PromoReviewStatus,
+  type PromoVodState,
+} from '@/features/create/works/promo-states'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { isObjectRecord } from '@/lib/object-record'
-
-const VOD_STATES = ['none', 'uploaded', 'registered', 'transcoding', 'ready', 'failed'] as const
-export type PromoVodState = (typeof VOD_STATES)[number]
 
 /** The story of a video, which its owner may keep to themselves. */
 export type PromoOriginalStory = ContentCardState | { state: 'private'; preview: { assetId: string; title: string } }
@@ -34,8 +36,8 @@ function starringOf({ parameters, starringMode }: Record<string, unknown>): 'sel
 
 function decodePromoVideo(sent: Record<string, unknown>, assetId: string) {
   const reviewStatus: PromoReviewStatus =
-    sent.reviewStatus === 'reviewing' ? 'pending' : (oneOf(PROMO_REVIEW_STATUSES, sent.reviewStatus) ?? 'unknown')
-  const vodState = oneOf(VOD_STATES, sent.vodState) ?? 'none'
+    sent.reviewStatus === 'reviewing' ? 'pending' : (oneOf(KNOWN_PROMO_REVIEWS, sent.reviewStatus) ?? 'unknown')
+  const vodState = oneOf(PROMO_VOD_STATES, sent.vodState) ?? 'none'
   const duration = numberOrNull(sent.finalCutDurationSeconds)
   const { originalCoverMediaId, originalCoverUrl, novelVersionId, showAiLabel } = sent
   const hasOriginalCover = typeof originalCoverMediaId === 'string' && typeof originalCoverUrl === 'string'
@@ -134,7 +136,7 @@ export async function retryPromoVod(
       method: 'POST',
       headers: { 'Idempotency-Key': ['promo-vod-retry', assetId, mediaId, generation, attempt].join(':') },
     })
-    const vodState = isObjectRecord(data) ? oneOf(VOD_STATES, data.vodState) : null
+    const vodState = isObjectRecord(data) ? oneOf(PROMO_VOD_STATES, data.vodState) : null
     if (!vodState) return { ok: false, kind: 'decode', message: 'promo_vod_retry_decode_failed' }
     notifyWorkListsChanged('promos')
     return { ok: true, data: { vodState } }

@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull } from '@/lib/decode'
-import { PROMO_REVIEW_STATUSES } from '../../works/promo-list'
+import { KNOWN_PROMO_REVIEWS, PROMO_VOD_STATES } from '../../works/promo-states'
 
 const summariesSchema = v.strictObject({
   items: v.array(
@@ -13,8 +13,8 @@ const summariesSchema = v.strictObject({
       novelVersionId: v.nullable(v.string()),
       finalCutState: v.string(),
       finalCutMediaId: v.nullable(v.string()),
-      vodState: v.picklist(['none', 'uploaded', 'registered', 'transcoding', 'ready', 'failed']),
-      reviewStatus: v.picklist(PROMO_REVIEW_STATUSES),
+      vodState: v.picklist(PROMO_VOD_STATES),
+      reviewStatus: v.picklist(KNOWN_PROMO_REVIEWS),
       starringMode: v.picklist(['self', 'ai']),
     }),
   ),

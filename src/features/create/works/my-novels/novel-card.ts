@@ -1,4 +1,5 @@
 import type { CreatorPromoSummary } from '../../publishing/dramas/promo-summaries'
+import { PROMO_REVIEWS, PROMO_VOD } from '../promo-states'
 import type { WorkItem } from '../work-item'
 import { workStatusPolicy, type WorkStatus, type WorkStatusPolicy } from '../work-status-policy'
 
@@ -45,19 +46,8 @@ export function promoOfWork(
   return own.find(({ finalCutState, finalCutMediaId }) => finalCutState === 'confirmed' && finalCutMediaId) ?? own[0]
 }
 
-const REVIEW_LABELS: Readonly<Record<CreatorPromoSummary['reviewStatus'], string>> = {
-  draft: '未发布',
-  pending: '审核中',
-  approved: '审核通过',
-  rejected: '审核失败',
-  published: '已发布',
-}
-
-export function describePromo({ starringMode, reviewStatus, vodState }: CreatorPromoSummary) {
-  const isPlayable = vodState === 'none' || vodState === 'ready'
-  return {
-    starring: starringMode === 'self' ? '本人主演版' : 'AI 角色主演版',
-    review: REVIEW_LABELS[reviewStatus],
-    video: isPlayable ? '' : vodState === 'failed' ? '转码失败' : '转码中…',
-  }
-}
+export const describePromo = ({ starringMode, reviewStatus, vodState }: CreatorPromoSummary) => ({
+  starring: starringMode === 'self' ? '本人主演版' : 'AI 角色主演版',
+  review: PROMO_REVIEWS[reviewStatus].storyLabel,
+  video: PROMO_VOD[vodState].processing,
+})

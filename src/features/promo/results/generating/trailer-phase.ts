@@ -1,4 +1,4 @@
-import type { PromoVodState } from '../../creations/promo-video'
+import type { PromoVodState } from '@/features/create/works/promo-states'
 
 export type TrailerPhase = 'waiting' | 'transcoding' | 'ready' | 'failed'
 export type TrailerStep = 'upload' | 'registered' | 'transcode'

@@ -1,5 +1,6 @@
 import { isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { promoReviewOf } from '@/features/create/works/promo-states'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { chineseTextOr } from '@/lib/chinese-text'
 import type { PromoVideoMeta } from '../../creations/promo-video'
@@ -13,7 +14,7 @@ type Submission =
 const NOT_HEARD = '还不知道有没有提交，请稍后重试'
 
 export const isSubmitted = ({ reviewStatus }: PromoVideoMeta): boolean =>
-  ['pending', 'approved', 'published'].includes(reviewStatus)
+  ['under-way', 'published'].includes(promoReviewOf(reviewStatus).phase)
 
 /** Hands a video in for review, as it stands. When the answer is lost, the video itself tells how it went. */
 export async function submitPromoVideo(video: PromoVideoMeta): Promise<Submission> {

@@ -1,5 +1,6 @@
 import { computed, readonly, shallowRef, type Ref } from 'vue'
 import type { PageVisit } from '@/features/account/page-visit'
+import { promoReviewOf, promoVodOf } from '@/features/create/works/promo-states'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { onHide, onUnload } from '@/platform/page-host'
 import type { PromoVideoMeta } from '../../creations/promo-video'
@@ -21,7 +22,7 @@ const FORBIDDEN: readonly string[] = [
 const isReadyWithoutAddress = ({ vodState, assetUrl }: PromoVideoMeta): boolean => vodState === 'ready' && !assetUrl
 
 const isUnderWay = ({ reviewStatus, vodState }: PromoVideoMeta): boolean =>
-  ['pending', 'approved'].includes(reviewStatus) || ['uploaded', 'registered', 'transcoding'].includes(vodState)
+  promoReviewOf(reviewStatus).phase === 'under-way' || promoVodOf(vodState).isUnderWay
 
 interface WithCover {
   coverMediaId?: string | null

@@ -1,7 +1,6 @@
+import { promoVodOf } from '../../promo-states'
 import { decodePromoVideoList, type PromoVideoListItem } from '../../work-lists'
 import { findWork, readStatus, type MineWorkList } from './mine-resource'
-
-const STATES_UNDER_WAY = ['uploaded', 'registered', 'transcoding']
 
 export const ownPromos: MineWorkList<PromoVideoListItem[]> = {
   async load({ read, accountId }) {
@@ -9,7 +8,7 @@ export const ownPromos: MineWorkList<PromoVideoListItem[]> = {
     if (!promos.ok) throw new Error(promos.message)
     return promos.data
   },
-  isUnderWay: ({ reviewStatus, vodState }) => reviewStatus === 'pending' || STATES_UNDER_WAY.includes(vodState),
+  isUnderWay: ({ reviewStatus, vodState }) => reviewStatus === 'pending' || promoVodOf(vodState).isUnderWay,
   async hasMovedOn(promos, id, server) {
     const promo = findWork(promos, id)
     if (!promo) return false
