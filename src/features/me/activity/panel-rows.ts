@@ -1,9 +1,8 @@
 import type { CollectionItem } from '@/features/consume/content/collection-page'
+import { ACTIVITY_LISTS, type ActivityMetric } from './activity-lists'
 import { historyProgressLabel, type ActivityTarget } from './activity-item'
 import type { HistoryEntry } from './history'
 
-/** What the panel lists: works that were watched or read, liked, or kept. */
-export type ActivityMetric = 'views' | 'likes' | 'favorites'
 export type ActivityEntry = HistoryEntry | CollectionItem
 
 export interface MineActivityItem extends ActivityTarget {
@@ -16,8 +15,6 @@ export interface MineActivityItem extends ActivityTarget {
   metricLabel: string
   coverUrl: string | null
 }
-
-const METRIC_LABELS: Record<ActivityMetric, string> = { views: '浏览过', likes: '已点赞', favorites: '已收藏' }
 
 export const keyOfEntry = (entry: ActivityEntry): string =>
   'interactionId' in entry ? entry.interactionId : entry.cursor
@@ -37,7 +34,7 @@ export function mineActivityItemOf(entry: ActivityEntry, metric: ActivityMetric)
     title: title || '未命名作品',
     subtitle: subtitle ?? '',
     progress: watched ? historyProgressLabel(watched) : '',
-    metricLabel: METRIC_LABELS[metric],
+    metricLabel: ACTIVITY_LISTS[metric].mark.label,
     coverUrl,
     available: true,
   }

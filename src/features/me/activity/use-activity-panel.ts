@@ -1,9 +1,8 @@
 import { computed, onScopeDispose, watch } from 'vue'
 import { createPageMerge } from '@/features/consume/content/account-cursor-list'
-import { fetchFavoritesPage, fetchLikesPage } from '@/features/consume/content/fetch-collection-page'
 import { isFreshActivity, type MineActivityCache } from './activity-cache'
-import { fetchHistoryPage } from './history'
-import { keyOfEntry, mineActivityItemOf, type ActivityEntry, type ActivityMetric } from './panel-rows'
+import { ACTIVITY_LISTS, type ActivityMetric } from './activity-lists'
+import { keyOfEntry, mineActivityItemOf, type ActivityEntry } from './panel-rows'
 import { createStrictList, pageOf } from './strict-list'
 
 export interface ActivityPanelProps {
@@ -16,8 +15,6 @@ export interface ActivityPanelProps {
   /** Each change has the list read again. */
   revision: number
 }
-
-const FETCH = { views: fetchHistoryPage, likes: fetchLikesPage, favorites: fetchFavoritesPage }
 
 const merge = createPageMerge<ActivityEntry>({
   keyOf: keyOfEntry,
@@ -32,7 +29,7 @@ export function useActivityPanel(props: ActivityPanelProps) {
     owner,
     keyOf: keyOfEntry,
     merge,
-    fetch: (page) => FETCH[props.metric]({ ...page, contentKind: props.contentKind }),
+    fetch: (page) => ACTIVITY_LISTS[props.metric].fetch({ ...page, contentKind: props.contentKind }),
     query: key,
     keepsLength: true,
   })

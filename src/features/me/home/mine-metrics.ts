@@ -1,13 +1,12 @@
 import { WORKS_TABS } from '@/features/create/works/mine/mine-resource-kinds'
+import { ACTIVITY_LISTS, ACTIVITY_METRICS, type ActivityMetric } from '../activity/activity-lists'
 import { WORKS_LISTS } from './works/works-lists'
 
-export type MineMetric = 'works' | 'views' | 'likes' | 'favorites'
+export type MineMetric = 'works' | ActivityMetric
 
 export const MINE_METRICS: readonly { id: MineMetric; label: string }[] = [
   { id: 'works', label: '作品' },
-  { id: 'views', label: '浏览' },
-  { id: 'likes', label: '点赞' },
-  { id: 'favorites', label: '收藏' },
+  ...ACTIVITY_METRICS.map((id) => ({ id, label: ACTIVITY_LISTS[id].label })),
 ]
 
 /** What one has watched or liked has fewer lists. */
