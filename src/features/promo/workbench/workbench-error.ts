@@ -26,12 +26,35 @@ export const workbenchDataError = (): PromoWorkbenchError => new PromoWorkbenchE
 /** The server's code for an operation that it hasn't begun. */
 export const NOT_ADMITTED = 'promo_workbench_not_admitted'
 
-const BY_STATUS: readonly [statuses: readonly number[], message: string, kind: PromoWorkbenchErrorKind][] = [
-  [[400, 422], '提交内容未通过检查，请检查照片或填写内容后重试', 'invalid'],
-  [[401, 403], '登录或作品访问权限已变化，请重新进入', 'forbidden'],
-  [[409, 412], '资产状态已变化，请刷新后核对当前选择', 'unavailable'],
-  [[503], '资产制作功能升级中，请稍后重试', 'unavailable'],
-]
+interface Answer {
+  message: string
+  kind: PromoWorkbenchErrorKind
+  /** Refused for good, for what was sent or for what has changed: sending it again would only be refused again. */
+  refuses?: 'content' | 'state'
+}
+
+const SYNCING = { message: '正在同步处理进度，请稍候…', kind: 'pending' } as const
+const UNFIT = {
+  message: '提交内容未通过检查，请检查照片或填写内容后重试',
+  kind: 'invalid',
+  refuses: 'content',
+} as const
+const CLOSED = { message: '登录或作品访问权限已变化，请重新进入', kind: 'forbidden' } as const
+const CHANGED = { message: '资产状态已变化，请刷新后核对当前选择', kind: 'unavailable', refuses: 'state' } as const
+
+const ANSWERS: ReadonlyMap<number, Answer> = new Map<number, Answer>([
+  [400, UNFIT],
+  [401, CLOSED],
+  [403, CLOSED],
+  [409, CHANGED],
+  [412, CHANGED],
+  [413, { ...SYNCING, refuses: 'content' }],
+  [422, UNFIT],
+  [503, { message: '资产制作功能升级中，请稍后重试', kind: 'unavailable' }],
+])
+
+const answerOf = (failure: unknown): Answer => ANSWERS.get(failureFacts(failure).status ?? 0) ?? SYNCING
+export const refusalOf = (failure: unknown): Answer['refuses'] => answerOf(failure).refuses
 
 /** The signed-in person may not see the production any more, whether its own service or the workbench says so. */
 export const isAccessDenied = (failure: unknown): boolean =>
@@ -45,6 +68,6 @@ export function toPromoWorkbenchError(failure: unknown): PromoWorkbenchError {
   if (serverCode === NOT_ADMITTED && (status === 409 || status === 422)) {
     return new PromoWorkbenchError('本次操作尚未提交，请检查当前候选、输入或依赖资产后重试')
   }
-  const [, message, kind] = BY_STATUS.find(([statuses]) => statuses.some((one) => one === status)) ?? []
-  return new PromoWorkbenchError(message ?? '正在同步处理进度，请稍候…', kind ?? 'pending')
+  const { message, kind } = answerOf(failure)
+  return new PromoWorkbenchError(message, kind)
 }

@@ -5,9 +5,9 @@ import { validatePromoWorkbenchIntent } from '../commands/intent'
 import { assetUseSchema, decodePromoAssetUse, type PromoAssetUse, type PromoUseView } from '../records/asset-use'
 import { listOf, workbenchDecoder } from '../records/fields'
 import type { PromoWorkspace } from '../records/workspace'
-import { PromoWorkbenchError, workbenchDataError } from '../workbench-error'
+import { PromoWorkbenchError, refusalOf, workbenchDataError } from '../workbench-error'
 import { stillPending } from './journal'
-import { isNotAdmitted, isRefusedForGood } from './operations'
+import { isNotAdmitted } from './operations'
 import { createReadRounds, type PromoReadRound } from './read-rounds'
 import { observeUse, requireSame } from './replies'
 import type { PromoAssetUseEntry, PromoUseIntent } from './recovery-record'
@@ -100,7 +100,7 @@ export function createAssetUses(core: WorkbenchCore) {
   function noteFailure(entry: PromoAssetUseEntry, error: unknown, wasSent: boolean, wasResent: boolean): void {
     const current = entryOf(entry.requirementId)
     if (!current || !isCurrent(entry)) return
-    const isRefused = (wasSent && isNotAdmitted(error)) || (wasResent && isRefusedForGood(error))
+    const isRefused = (wasSent && isNotAdmitted(error)) || (wasResent && refusalOf(error) !== undefined)
     if (isRefused) journal.setAssetUses(others(entry.requirementId))
     else if (!current.intent.canonicalKey && current.state !== 'retry') replaceEntry({ ...current, state: 'retry' })
   }

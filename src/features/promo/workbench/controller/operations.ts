@@ -4,7 +4,7 @@ import { decodePromoAssetUse, decodePromoSelection, decodePromoUseView } from '.
 import type { PromoAssetUse, PromoSelection, PromoUseView } from '../records/asset-use'
 import { decodePromoOperation, type PromoOperation } from '../records/operation'
 import { isPromoOperationUnstarted, isPromoRunAdvanced } from '../run-states'
-import { NOT_ADMITTED, workbenchDataError } from '../workbench-error'
+import { NOT_ADMITTED, refusalOf, workbenchDataError } from '../workbench-error'
 import { stillPending, type WriteMode } from './journal'
 import {
   decodePreparedPackage,
@@ -38,11 +38,6 @@ export interface IntentSending {
   requirementId?: string
 }
 
-/** Refused for good: sending it again would only be refused again. */
-const REFUSED_FOR_GOOD = [400, 409, 412, 413, 422]
-
-const isAboutContent = (error: unknown): boolean => [400, 413, 422].includes(failureFacts(error).status ?? 0)
-
 export const isNotAdmitted = (error: unknown): boolean => {
   const { status, serverCode } = failureFacts(error)
   return (status === 409 || status === 422) && serverCode === NOT_ADMITTED
@@ -52,7 +47,6 @@ export const isUnknownOperation = (error: unknown): boolean => {
   const { status, serverCode } = failureFacts(error)
   return status === 404 && serverCode === 'promo_workbench_not_found'
 }
-export const isRefusedForGood = (error: unknown): boolean => REFUSED_FOR_GOOD.includes(failureFacts(error).status ?? 0)
 
 export type WorkbenchOperations = ReturnType<typeof createWorkbenchOperations>
 
@@ -104,7 +98,7 @@ export function createWorkbenchOperations(core: WorkbenchCore) {
 
   /** True when the server refuses a picture for its words: the creator learns it at once, and waits for no picture. */
   async function isUnwanted({ action, command }: PromoWorkbenchIntent, refusal: unknown): Promise<boolean> {
-    if (action !== 'generate' || !isAboutContent(refusal)) return false
+    if (action !== 'generate' || refusalOf(refusal) !== 'content') return false
     try {
       await api.generation(command.operation_key)
       return false
@@ -117,7 +111,7 @@ export function createWorkbenchOperations(core: WorkbenchCore) {
 
   async function wasRefused(intent: PromoWorkbenchIntent, sending: IntentSending, error: unknown): Promise<boolean> {
     if (isNotAdmitted(error) && wasNeverAdmitted(intent, sending)) return true
-    if (!isRefusedForGood(error) || !wasNeverAdmitted(intent, { isFresh: true })) return false
+    if (!refusalOf(error) || !wasNeverAdmitted(intent, { isFresh: true })) return false
     return sending.wasMissing === true || isUnwanted(intent, error)
   }
 
