@@ -1,5 +1,5 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { MINE_RESOURCES, workListOf, type MineResourceKind, type MineResources } from './mine-resource-kinds'
+import { MINE_RESOURCES, workResourceOf, type MineResourceKind, type MineResources } from './mine-resource-kinds'
 import type { MineResourceSource } from './mine-resource-types'
 import type { AccountServer, MineResource } from './resources/mine-resource'
 
@@ -18,7 +18,7 @@ export function createMineResourceSource(accountId: string): MineResourceSource 
   return {
     load: (kind, signal, cursor) => resourceOf(kind).load(server(signal), cursor),
     async checkStatuses(tab, ids, data, signal) {
-      const answers = ids.map((id) => workListOf(tab).hasMovedOn(data, id, server(signal)))
+      const answers = ids.map((id) => workResourceOf(tab).hasMovedOn(data, id, server(signal)))
       return (await Promise.all(answers)).includes(true)
     },
     validate: (kind, copy) => MINE_RESOURCES[kind].canShowCopy(copy, accountId),

@@ -1,5 +1,5 @@
 import type { PromoContinueEntry } from '@/features/promo/creations/use-continue-entries'
-import { workListOf, type MineWorkLists, type WorksTab } from '@/features/create/works/mine/mine-resource-kinds'
+import { workResourceOf, type MineWorkLists, type WorksTab } from '@/features/create/works/mine/mine-resource-kinds'
 import type { FilmOf } from '@/features/wallet/production/use-story-films'
 import type { ListEndState } from '@/components/list/list-end'
 import type { PremiereFilter } from './premiere-filter'
@@ -48,7 +48,7 @@ export function worksUnderReview<Tab extends WorksTab>(
   start: number,
   end: number,
 ): string[] {
-  const { isUnderWay } = workListOf(tab)
+  const { isUnderWay } = workResourceOf(tab)
   return lists[tab]
     .slice(start, end)
     .filter(isUnderWay)

@@ -20,7 +20,7 @@ export interface MineResource<Data> {
 /** One entry of a list. */
 export type WorkOf<Data> = Data extends readonly (infer Work)[] | { items: (infer Work)[] } ? Work : never
 
-export interface MineWorkList<Data> extends MineResource<Data> {
+export interface MineWorkResource<Data> extends MineResource<Data> {
   /** It is under review, or being made ready: while somebody looks at it, the server is asked what has become of it. */
   isUnderWay(work: WorkOf<Data>): boolean
   /** Whether this work has moved on since its list was read. One that isn't listed hasn't. */

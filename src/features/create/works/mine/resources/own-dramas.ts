@@ -3,7 +3,7 @@ import { filled } from '@/lib/decode'
 import { count, storedWorkFields, textOrNone } from '../../stored-work'
 import { decodeWorkItem, type WorkItem } from '../../work-item'
 import { decodeReleasesList, decodeWorksList, mergeReleasesIntoWorks } from '../../work-lists'
-import { findWork, readStatus, type MineWorkList } from './mine-resource'
+import { findWork, readStatus, type MineWorkResource } from './mine-resource'
 
 const storedSchema = v.object({
   ...storedWorkFields,
@@ -35,7 +35,7 @@ const storedSchema = v.object({
   ),
 } satisfies Record<keyof WorkItem, v.GenericSchema>)
 
-export const ownDramas: MineWorkList<WorkItem[]> = {
+export const ownDramas: MineWorkResource<WorkItem[]> = {
   async load({ read }) {
     const [works, entries] = await Promise.all([read('/api/v1/dramas'), read('/api/v1/releases')])
     const [dramas, releases] = [decodeWorksList(works, 'drama'), decodeReleasesList(entries)]

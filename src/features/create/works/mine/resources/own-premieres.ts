@@ -4,7 +4,7 @@ import { PREMIERE_STATES } from '@/features/launch/wire-rules'
 import { formatPremiereTime } from '@/lib/date-time'
 import { filled } from '@/lib/decode'
 import { count } from '../../stored-work'
-import type { MineWorkList } from './mine-resource'
+import type { MineWorkResource } from './mine-resource'
 
 const storedSchema = v.object({
   id: filled,
@@ -19,7 +19,7 @@ const storedSchema = v.object({
   watchReserveCount: v.nullish(count),
 } satisfies Record<keyof MyPremiereItem, v.GenericSchema>)
 
-export const ownPremieres: MineWorkList<MyPremiereItem[]> = {
+export const ownPremieres: MineWorkResource<MyPremiereItem[]> = {
   async load({ signal }) {
     const premieres = await fetchMyPremieres('all', signal)
     if (!premieres.ok) throw new Error(premieres.message)

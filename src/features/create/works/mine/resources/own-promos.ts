@@ -1,8 +1,8 @@
 import { promoVodOf } from '../../promo-states'
 import { decodePromoVideoList, type PromoVideoListItem } from '../../work-lists'
-import { findWork, readStatus, type MineWorkList } from './mine-resource'
+import { findWork, readStatus, type MineWorkResource } from './mine-resource'
 
-export const ownPromos: MineWorkList<PromoVideoListItem[]> = {
+export const ownPromos: MineWorkResource<PromoVideoListItem[]> = {
   async load({ read, accountId }) {
     const promos = decodePromoVideoList(await read('/api/v1/promo-videos'), accountId)
     if (!promos.ok) throw new Error(promos.message)

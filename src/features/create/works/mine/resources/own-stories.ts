@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { failureFacts } from '@/api/api-client-error'
 import { filled } from '@/lib/decode'
 import { fetchMineStoriesPage, storedStorySchema, type MineStoriesPage } from '../../mine-stories'
-import { findWork, readStatus, type MineWorkList } from './mine-resource'
+import { findWork, readStatus, type MineWorkResource } from './mine-resource'
 
 const PAGE = 20
 
@@ -17,7 +17,7 @@ const storedSchema = v.pipe(
   ),
 )
 
-export const ownStories: MineWorkList<MineStoriesPage> = {
+export const ownStories: MineWorkResource<MineStoriesPage> = {
   load: ({ client, signal }, cursor) => fetchMineStoriesPage(client, { limit: PAGE, cursor, signal }),
   isUnderWay: ({ reviewState }) => reviewState === 'reviewing',
   async hasMovedOn({ items }, id, server) {
