@@ -1,4 +1,4 @@
-import type { PremiereState } from '../wire-rules'
+import type { KnownPremiereState, PremiereState } from '../wire-rules'
 import type { MyPremiereItem } from './my-premieres'
 import { PREMIERE_COPY } from './premiere-copy'
 
@@ -84,4 +84,10 @@ export const OWN_PREMIERE_STATES: Readonly<Record<PremiereState, OwnPremiereStat
     },
     action: 'reapply',
   },
+}
+
+export function detailOfState(state: KnownPremiereState): OwnPremiereState['detail'] {
+  if (state === 'draft') return { label: '草稿中', slotName: LOCKED_SLOT }
+  if (state === 'unknown') return { label: '状态待确认', slotName: LOCKED_SLOT }
+  return OWN_PREMIERE_STATES[state].detail
 }

@@ -53,13 +53,13 @@ export const NOTIFICATION_KINDS = {
 export type NotificationKind = keyof typeof NOTIFICATION_KINDS
 export const NOTIFICATION_KIND_NAMES = Object.keys(NOTIFICATION_KINDS) as NotificationKind[]
 
-const columnOf = <Column extends keyof NotificationKindRow>(column: Column) =>
-  Object.fromEntries(NOTIFICATION_KIND_NAMES.map((kind) => [kind, NOTIFICATION_KINDS[kind][column]])) as Readonly<
-    Record<NotificationKind, NotificationKindRow[Column]>
+const columnOf = <Value>(read: (row: NotificationKindRow) => Value) =>
+  Object.fromEntries(NOTIFICATION_KIND_NAMES.map((kind) => [kind, read(NOTIFICATION_KINDS[kind])])) as Readonly<
+    Record<NotificationKind, Value>
   >
-export const NOTIFICATION_KIND_LABELS = columnOf('label')
-export const NOTIFICATION_KIND_GLYPHS = columnOf('glyph')
-export const NOTIFICATION_KIND_ICONS = columnOf('icon')
+export const NOTIFICATION_KIND_LABELS = columnOf(({ label }) => label)
+export const NOTIFICATION_KIND_GLYPHS = columnOf(({ glyph }) => glyph)
+export const NOTIFICATION_KIND_ICONS = columnOf(({ icon }) => icon)
 
 interface TargetPage {
   /** Without a leading slash. */

@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import type { PromoVodState } from '@/features/create/works/promo-states'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { showToast } from '@/platform/messages'
 import { goBackOr, onShow, openPage, redirectPage } from '@/platform/page-host'

@@ -3,7 +3,7 @@ import { fetchMyPremieres, type MyPremiereItem } from '@/features/launch/apply/m
 import { PREMIERE_STATES } from '@/features/launch/wire-rules'
 import { formatPremiereTime } from '@/lib/date-time'
 import { filled } from '@/lib/decode'
-import { count } from '../../stored-work'
+import { count, textOrNone } from '../../stored-work'
 import type { MineWorkResource } from './mine-resource'
 
 const storedSchema = v.object({
@@ -17,6 +17,7 @@ const storedSchema = v.object({
   threshold: count,
   remain: count,
   watchReserveCount: v.nullish(count),
+  cancelReason: textOrNone,
 } satisfies Record<keyof MyPremiereItem, v.GenericSchema>)
 
 export const ownPremieres: MineWorkResource<MyPremiereItem[]> = {
