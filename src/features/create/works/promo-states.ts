@@ -33,10 +33,10 @@ export const PROMO_REVIEWS = {
   },
 } as const satisfies Record<string, PromoReviewRow>
 
-export type KnownPromoReview = keyof typeof PROMO_REVIEWS
-export const KNOWN_PROMO_REVIEWS = Object.keys(PROMO_REVIEWS) as KnownPromoReview[]
+export type KnownReviewStatus = keyof typeof PROMO_REVIEWS
+export const PROMO_REVIEW_STATUSES = Object.keys(PROMO_REVIEWS) as KnownReviewStatus[]
 /** "unknown": the server says something that this version of the app doesn't know. */
-export type PromoReviewStatus = KnownPromoReview | 'unknown'
+export type PromoReviewStatus = KnownReviewStatus | 'unknown'
 
 const UNKNOWN_REVIEW = { label: '状态待确认', advice: '', phase: 'open' } as const
 export const promoReviewOf = (status: PromoReviewStatus): Omit<PromoReviewRow, 'storyLabel'> =>

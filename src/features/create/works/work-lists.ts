@@ -3,7 +3,7 @@ import { decodeOrNull, filledTrimmed, trimmedOrEmpty } from '@/lib/decode'
 import { normalizeCoverSource, type CoverSource } from '@/lib/cover-credit'
 import { isObjectRecord } from '@/lib/object-record'
 import { isFilled, trimmedOr } from '@/lib/text-values'
-import { KNOWN_PROMO_REVIEWS, PROMO_VOD_STATES } from './promo-states'
+import { PROMO_REVIEW_STATUSES, PROMO_VOD_STATES } from './promo-states'
 import { isoDateOrNull, safeCountOrNull, unwrapData } from './record-readers'
 import {
   decodeWorkItem,
@@ -175,7 +175,7 @@ const promoSchema = v.pipe(
     reviewStatus: v.pipe(
       v.unknown(),
       v.transform((status) => (status === 'reviewing' ? 'pending' : status)),
-      stateOf([...KNOWN_PROMO_REVIEWS, 'unknown']),
+      stateOf([...PROMO_REVIEW_STATUSES, 'unknown']),
     ),
     vodState: stateOf([...PROMO_VOD_STATES, 'unknown']),
     finalCutState: stateOf(['confirmed', 'unconfirmed', 'unknown']),

@@ -2,7 +2,7 @@ import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeContentCardState, type ContentCardState } from '@/features/consume/content/public-content-card'
 import {
-  KNOWN_PROMO_REVIEWS,
+  PROMO_REVIEW_STATUSES,
   PROMO_VOD_STATES,
   type PromoReviewStatus,
   type PromoVodState,
@@ -36,7 +36,7 @@ function starringOf({ parameters, starringMode }: Record<string, unknown>): 'sel
 
 function decodePromoVideo(sent: Record<string, unknown>, assetId: string) {
   const reviewStatus: PromoReviewStatus =
-    sent.reviewStatus === 'reviewing' ? 'pending' : (oneOf(KNOWN_PROMO_REVIEWS, sent.reviewStatus) ?? 'unknown')
+    sent.reviewStatus === 'reviewing' ? 'pending' : (oneOf(PROMO_REVIEW_STATUSES, sent.reviewStatus) ?? 'unknown')
   const vodState = oneOf(PROMO_VOD_STATES, sent.vodState) ?? 'none'
   const duration = numberOrNull(sent.finalCutDurationSeconds)
   const { originalCoverMediaId, originalCoverUrl, novelVersionId, showAiLabel } = sent

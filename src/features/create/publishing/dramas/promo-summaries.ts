@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull } from '@/lib/decode'
-import { KNOWN_PROMO_REVIEWS, PROMO_VOD_STATES } from '../../works/promo-states'
+import { PROMO_REVIEW_STATUSES, PROMO_VOD_STATES } from '../../works/promo-states'
 
 const summariesSchema = v.strictObject({
   items: v.array(
@@ -14,7 +14,7 @@ const summariesSchema = v.strictObject({
       finalCutState: v.string(),
       finalCutMediaId: v.nullable(v.string()),
       vodState: v.picklist(PROMO_VOD_STATES),
-      reviewStatus: v.picklist(KNOWN_PROMO_REVIEWS),
+      reviewStatus: v.picklist(PROMO_REVIEW_STATUSES),
       starringMode: v.picklist(['self', 'ai']),
     }),
   ),
