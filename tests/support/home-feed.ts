@@ -2,7 +2,7 @@ import type { FeedAdItem, FeedContentItem, FeedItem } from '@/features/consume/c
 import type { PlaybackDescriptor } from '@/features/consume/content/playback-descriptor'
 import { createHomePlaybackController } from '@/features/consume/playback/home/home-playback-controller'
 import type { HomePlaybackOptions } from '@/features/consume/playback/home/home-playback-types'
-import { createScriptedVideo } from './scripted-video'
+import { createScriptedVideo, type VideoSupply } from './scripted-video'
 
 const LIFETIME_MS = 10 * 60_000
 
@@ -86,8 +86,12 @@ export const sampleAd: FeedAdItem = {
 }
 
 /** A feed that plays a scripted video, and a server that has a new address for everybody who asks. */
-export function openHomeFeed(items: readonly FeedItem[], options: Partial<HomePlaybackOptions> = {}) {
-  const video = createScriptedVideo()
+export function openHomeFeed(
+  items: readonly FeedItem[],
+  options: Partial<HomePlaybackOptions> = {},
+  supply?: VideoSupply,
+) {
+  const video = createScriptedVideo(supply)
   const server = {
     delayMs: 100,
     asked: [] as string[],

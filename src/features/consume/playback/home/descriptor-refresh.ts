@@ -28,6 +28,9 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
     isDescriptorExpired(descriptor, core.clockFor(descriptor))
   const isInPlay = (item: FeedContentItem): boolean => state.activeFeedItemId === item.feedItemId && state.isVisible
 
+  /** A viewer who has swiped away and back may watch the entry already, from an address that was good all the time. */
+  const isMissed = (item: FeedContentItem): boolean => isInPlay(item) && state.descriptorState.status !== 'available'
+
   function refreshActive(mode: RefreshMode, previous?: PlaybackDescriptor): void {
     const item = activeContentItem(state)
     if (item) void refresh(item, mode, previous)
@@ -61,7 +64,11 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
   }
 
   function waitForNetwork(item: FeedContentItem, previous: PlaybackDescriptor | undefined): void {
-    if (previous && isInPlay(item)) state.pendingRecovery = { kind: 'descriptor', previous }
+    if (previous && isInPlay(item)) {
+      state.pendingRecovery = { kind: 'descriptor', previous }
+      state.message = null
+      state.canRetry = false
+    }
     core.publish()
   }
 
@@ -88,9 +95,9 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
       if (state.isDisposed || running.get(feedItemId) !== record) return
       if (!isUsable(answer, previous)) throw new Error('preview descriptor is not usable')
       descriptors.set(feedItemId, answer)
-      if (isInPlay(item)) adopt(item, answer, 'active', state.activationGeneration)
+      if (isMissed(item)) adopt(item, answer, 'active', state.activationGeneration)
     } catch (error) {
-      if (state.isDisposed || !isInPlay(item) || running.get(feedItemId) !== record) return
+      if (state.isDisposed || !isMissed(item) || running.get(feedItemId) !== record) return
       failRefresh(record, error)
     } finally {
       if (running.get(feedItemId) === record) running.delete(feedItemId)
@@ -100,7 +107,7 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
   /** A drag that is under way counts as a position, also at the very start. */
   function keepPosition(): void {
     const progress = core.currentProgress()
-    if (state.resumeProgress || (progress.positionSeconds <= 0 && !state.seekGestureActive)) return
+    if (!state.resumeProgress && progress.positionSeconds <= 0 && !state.seekGestureActive) return
     state.resumeProgress = progress
     state.pendingSeekSeconds = progress.positionSeconds
   }

@@ -20,7 +20,14 @@ export function createSeekGesture(core: HomePlaybackCore) {
 
   /** The picture follows the finger. */
   function move(positionSeconds: number): boolean {
-    return state.seekGestureActive && !state.isDisposed && player.seek(positionSeconds)
+    return state.seekGestureActive && !state.isDisposed && seek(positionSeconds, false)
+  }
+
+  /** From here on the player itself says where it is. */
+  function seek(positionSeconds: number, playFromThere: boolean): boolean {
+    const isAccepted = player.seek(positionSeconds, playFromThere)
+    if (isAccepted) state.resumeProgress = null
+    return isAccepted
   }
 
   function end(targetSeconds?: number): void {
@@ -29,14 +36,17 @@ export function createSeekGesture(core: HomePlaybackCore) {
     state.seekGestureActive = false
     state.resumeAfterSeek = false
     if (mustWait()) return keepForLater(targetSeconds)
-    if (targetSeconds !== undefined) player.seek(targetSeconds, resumes)
-    else if (resumes) player.play()
+    if (targetSeconds !== undefined && !seek(targetSeconds, resumes)) return keepForLater(targetSeconds)
+    if (targetSeconds === undefined && resumes) player.play()
     core.publish()
   }
 
   function mustWait(): boolean {
-    if (state.pendingRecovery || state.descriptorState.status === 'refreshing') return true
-    return !state.message && state.pendingSeekSeconds !== null
+    return (
+      state.pendingRecovery !== null ||
+      state.descriptorState.status === 'refreshing' ||
+      state.pendingSeekSeconds !== null
+    )
   }
 
   function keepForLater(targetSeconds: number | undefined): void {
