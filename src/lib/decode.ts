@@ -37,6 +37,11 @@ export function readableEntries<Schema extends v.GenericSchema>(schema: Schema) 
 export const listOrEmpty = <Schema extends v.GenericSchema>(entry: Schema) =>
   v.fallback(v.optional(readableEntries(entry), []), [])
 
+/** A whole number that is exact. */
+export const wholeNumberFrom = (least: number) => v.pipe(v.number(), v.safeInteger(), v.minValue(least))
+export const wholeNumber = wholeNumberFrom(0)
+export const positiveInteger = wholeNumberFrom(1)
+
 // The checks of a text. "Filled" means that there is more in it than blanks.
 
 export const filled = v.pipe(v.string(), v.regex(/\S/))

@@ -1,9 +1,9 @@
 import * as v from 'valibot'
-import { decodeOrNull, filledTrimmed, trimmedOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, positiveInteger, trimmedOrNull } from '@/lib/decode'
 
 /** Where the bytes of one part may be put, and the headers to send along. */
 const partGrantSchema = v.object({
-  partNumber: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+  partNumber: positiveInteger,
   uploadUrl: filledTrimmed,
   headers: v.fallback(v.pipe(v.record(v.string(), v.unknown()), v.transform(keepTexts)), () => ({})),
 })

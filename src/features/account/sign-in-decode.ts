@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decode, filledTrimmed, lenient, nonEmpty, textIfGiven } from '@/lib/decode'
+import { decode, filledTrimmed, lenient, nonEmpty, textIfGiven, wholeNumber } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 
 export const authReplySchema = v.object({
@@ -45,7 +45,7 @@ export function decodeCurrentChallenge(reply: unknown): SmsChallengeIssue {
 export const passwordResetReceiptSchema = v.object({
   reset: v.literal(true),
   userId: v.pipe(v.string(), v.regex(/^\S(.*\S)?$/s)),
-  sessionsRevoked: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
+  sessionsRevoked: wholeNumber,
 })
 
 export type PasswordResetReceipt = v.InferOutput<typeof passwordResetReceiptSchema>

@@ -1,9 +1,9 @@
 import * as v from 'valibot'
 import { parseAbsoluteUrl } from '@/lib/absolute-url'
-import { decodeOrNull, filledTrimmed } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, positiveInteger } from '@/lib/decode'
 
 const text = v.nullish(filledTrimmed, null)
-const code = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const code = positiveInteger
 
 const isAddress = (url: string): boolean =>
   url.length <= 500 && !url.includes('#') && ['http', 'https'].includes(parseAbsoluteUrl(url)?.scheme ?? '')

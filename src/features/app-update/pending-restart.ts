@@ -1,9 +1,9 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, positiveInteger } from '@/lib/decode'
 import { storage } from '@/platform/storage'
 
 const KEY = 'lumo.app-update.pending-restart.v1'
-const code = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const code = positiveInteger
 const recordSchema = v.pipe(
   v.object({ nativeVersionCode: code, resourceVersionCode: code }),
   v.check(({ nativeVersionCode, resourceVersionCode }) => resourceVersionCode > nativeVersionCode),

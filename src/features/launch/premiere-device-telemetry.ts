@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { readBuildSetting } from '@/lib/build-settings'
+import { positiveInteger } from '@/lib/decode'
 import { writeLog } from '@/platform/log'
 import type { StagePlayerSnapshot } from './live/live-controller-types'
 import { isPlayableItem } from './live/program-items'
@@ -7,12 +8,11 @@ import { isPlayableItem } from './live/program-items'
 const MAX_IDENTITY_LENGTH = 1024
 
 const telemetryId = v.pipe(v.string(), v.regex(/^[a-z\d][\w.:-]{0,127}$/i))
-const positive = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 
 const buildIdentitySchema = v.object({
   packageName: telemetryId,
   versionName: telemetryId,
-  versionCode: positive,
+  versionCode: positiveInteger,
   sourceSha: v.pipe(v.string(), v.regex(/^[\da-f]{40}$/)),
   releaseId: telemetryId,
   bindingSha256: v.pipe(v.string(), v.regex(/^[\da-f]{64}$/)),
@@ -37,7 +37,7 @@ const itemSchema = v.object({
   premiereId: telemetryId,
   programItemId: telemetryId,
   mediaId: telemetryId,
-  mediaGeneration: positive,
+  mediaGeneration: positiveInteger,
   deliveryId: telemetryId,
   itemType: v.pipe(
     v.string(),

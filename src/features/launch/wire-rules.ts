@@ -41,7 +41,6 @@ const isPlainId = (text: string): boolean => safeIdOrNull(text) !== null
 /** Taken as it is or not at all: nothing is trimmed. */
 export const strictText = v.pipe(v.string(), v.check(isPlainText))
 export const strictId = v.pipe(v.string(), v.check(isPlainId))
-export const strictCount = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 /** Grows with every change of a ticket. */
 export const strictRevision = v.pipe(v.number(), v.integer(), v.gtValue(0))
 

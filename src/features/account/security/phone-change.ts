@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, wholeNumber } from '@/lib/decode'
 import { accountFailure, type AccountResult } from '../account-result'
 import { checkCode, checkPhone, phoneE164Of } from '../credential-rules'
 import type { SmsChallengeIssue } from '../sign-in-decode'
@@ -61,7 +61,7 @@ export async function verifyCurrentPhoneForChange(
 const receiptSchema = v.object({
   changed: v.literal(true),
   userId: trimmed,
-  sessionsRevoked: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
+  sessionsRevoked: wholeNumber,
   newPhoneMasked: trimmed,
 })
 

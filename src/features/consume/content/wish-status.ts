@@ -1,13 +1,13 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull, filledTrimmed } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, wholeNumber } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { failureWordOf } from './engagement-calls'
 
 const wishStatusSchema = v.object({
   releaseId: filledTrimmed,
   wished: v.boolean(),
-  wishCount: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
+  wishCount: wholeNumber,
 })
 
 /** Whether the viewer wants a story to become a drama, and how many do. */

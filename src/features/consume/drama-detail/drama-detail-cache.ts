@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { instant, lenientOrNull } from '@/lib/decode'
+import { instant, lenientOrNull, wholeNumber } from '@/lib/decode'
 import { getPageCache, PAGE_CACHE_TTL_MS } from '@/platform/page-cache'
 import { decodeContentCardState, decodePublicContentCard, type PublicContentCard } from '../content/public-content-card'
 import type { ReleaseConsumption } from '../content/release-consumption'
@@ -13,7 +13,6 @@ import {
 /** What anybody may see of a drama. The viewer's own marks are never kept. */
 export type DramaDetailCacheRecord = Omit<ReleaseConsumption, 'novelDetail' | 'viewerLiked' | 'viewerFavorited'>
 
-const wholeNumber = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const countOrNull = lenientOrNull(wholeNumber)
 const numberOrNull = lenientOrNull(v.number())
 

@@ -1,13 +1,12 @@
 import * as v from 'valibot'
-import { filled } from '@/lib/decode'
+import { filled, wholeNumber } from '@/lib/decode'
 
 const textOrNull = v.nullable(v.string())
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 
 const releaseSummarySchema = v.object({
   releaseId: filled,
   versionId: filled,
-  revision: count,
+  revision: wholeNumber,
   preset: filled,
   title: textOrNull,
   intro: textOrNull,
@@ -43,7 +42,7 @@ const capabilities = v.object({
 const publicationSchema = v.pipe(
   v.object({
     schemaVersion: v.literal(1),
-    revision: v.pipe(count, v.minValue(1)),
+    revision: v.pipe(wholeNumber, v.minValue(1)),
     workStatus: v.picklist(['draft', 'reviewing', 'rejected', 'approved', 'scheduled', 'published', 'delisted']),
     firstPublishedAt: textOrNull,
     online: v.nullable(releaseSummarySchema),
@@ -51,7 +50,7 @@ const publicationSchema = v.pipe(
     candidate: v.nullable(candidateSchema),
     delistKind: v.picklist(['none', 'author', 'platform', 'legacy_unknown']),
     delistReason: textOrNull,
-    suppressionRevision: count,
+    suppressionRevision: wholeNumber,
     hasUnsubmittedChanges: v.boolean(),
     capabilities,
   }),

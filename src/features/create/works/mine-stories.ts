@@ -2,12 +2,12 @@ import * as v from 'valibot'
 import type { RequestClient } from '@/api/request-client'
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { filled, lenientOrNull } from '@/lib/decode'
+import { filled, lenientOrNull, wholeNumber } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { parseReleasePreset } from '../publishing/release-presets'
 import { resolveProductionSourceVersionId } from './production-source'
-import { count, storedWorkFields, textOrNone } from './stored-work'
+import { storedWorkFields, textOrNone } from './stored-work'
 import type { WorkItem } from './work-item'
 
 const entrySchema = v.pipe(
@@ -17,12 +17,12 @@ const entrySchema = v.pipe(
     title: v.string(),
     summary: v.string(),
     tags: v.array(v.string()),
-    itemCount: count,
+    itemCount: wholeNumber,
     visibility: v.string(),
     releaseId: v.nullable(filled),
     productionVersionId: v.optional(v.nullable(v.string())),
     reviewState: v.picklist(['unsubmitted', 'reviewing', 'rejected', 'published']),
-    stats: v.object({ likeCount: count, viewCount: count }),
+    stats: v.object({ likeCount: wholeNumber, viewCount: wholeNumber }),
     publishedAt: v.optional(v.unknown()),
     releasePreset: v.optional(v.unknown()),
     coverUrl: lenientOrNull(v.string()),

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filledTrimmed, trimmedOrEmpty } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, trimmedOrEmpty, wholeNumber } from '@/lib/decode'
 import { normalizeCoverSource, type CoverSource } from '@/lib/cover-credit'
 import { isObjectRecord } from '@/lib/object-record'
 import { isFilled, trimmedOr } from '@/lib/text-values'
@@ -164,7 +164,7 @@ const promoSchema = v.pipe(
     assetId: filledTrimmed,
     ownerUserId: filledTrimmed,
     published: v.boolean(),
-    draftSequence: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
+    draftSequence: wholeNumber,
     title: v.fallback(filledTrimmed, '宣发视频'),
     intro: trimmedOrEmpty,
     coverMediaId: textOrNull,

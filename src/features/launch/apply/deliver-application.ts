@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
-import { decodeOrNull, filledTrimmed } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, positiveInteger } from '@/lib/decode'
 import { newPremiereKey, type DraftLine } from './draft-line'
 import { isOutcomeOpen, type CeremonyDraft, type DraftEvent } from './draft-rules'
 import { fetchMyPremieres, type MyPremiereItem } from './my-premieres'
@@ -62,7 +62,7 @@ function eventOf(result: Exclude<PremiereApplicationResult, AcceptedApplication>
 const answerSchema = v.object({
   premiereId: filledTrimmed,
   state: v.picklist(['booking', 'scheduled']),
-  revision: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+  revision: positiveInteger,
 })
 
 async function send(draft: CeremonyDraft, attempt: Attempt): Promise<PremiereApplicationResult> {

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decode, decodeOrNull, lenient, readableEntries, textIfGiven } from '@/lib/decode'
+import { decode, decodeOrNull, lenient, readableEntries, textIfGiven, wholeNumber } from '@/lib/decode'
 import { parseJson } from '@/lib/parse-json'
 import { ceremonyRecordingSchema, isValidCeremonyRecording, type CeremonyRecording } from './ceremony-recording'
 import type { CeremonyDraft } from './draft-rules'
@@ -11,7 +11,6 @@ const textOrNull = v.pipe(
   v.nullable(v.string()),
   v.transform((text) => text || null),
 )
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 
 /** Of several broken rules the first one is told. */
 function draftSchemaOf(accountId: string) {
@@ -30,7 +29,7 @@ function draftSchemaOf(accountId: string) {
     sampleAssetId: textOrNull,
     voiceMode: lenient(v.picklist(['standard', 'custom'])),
     voiceConsentAt: lenient(time),
-    price: lenient(v.object({ policyVersion: count, maximumPoints: count })),
+    price: lenient(v.object({ policyVersion: wholeNumber, maximumPoints: wholeNumber })),
     updatedAt: time,
   })
 }

@@ -9,6 +9,7 @@ import {
   listOrEmpty,
   nonEmpty,
   textOrEmpty,
+  wholeNumber,
 } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { PREMIERE_STATES, premierePath } from '../wire-rules'
@@ -29,7 +30,7 @@ const premiereSchema = v.pipe(
     deadlineAt: textOrEmpty,
     assistCount: v.fallback(v.optional(v.number(), 0), 0),
     cancelReason: lenient(filledTrimmed),
-    reservationCount: lenient(v.pipe(v.number(), v.safeInteger(), v.minValue(0))),
+    reservationCount: lenient(wholeNumber),
   }),
   v.transform(({ premiereId, state, dramaId, dramaTitle, title, ...premiere }) => ({
     id: premiereId,

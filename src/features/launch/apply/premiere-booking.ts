@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { formatPremiereTime } from '@/lib/date-time'
-import { decodeOrNull, filled, lenient, lenientOrNull, textIfGiven, textOrEmpty } from '@/lib/decode'
-import { normalizePremiereState, strictCount } from '../wire-rules'
+import { decodeOrNull, filled, lenient, lenientOrNull, textIfGiven, textOrEmpty, wholeNumber } from '@/lib/decode'
+import { normalizePremiereState } from '../wire-rules'
 
 const countOrZero = v.fallback(v.optional(v.number(), 0), 0)
 const isPremiereTime = (text: string): boolean => formatPremiereTime(text) !== null
@@ -46,7 +46,7 @@ const lockSnapshotSchema = v.pipe(
     deadlineAt: textOrEmpty,
     locked: v.optional(v.unknown()),
     cancelReason: lenientOrNull(v.string()),
-    reservationCount: v.optional(strictCount),
+    reservationCount: v.optional(wholeNumber),
   }),
   v.check(({ threshold, ruleSnapshot }) => threshold !== undefined || ruleSnapshot !== undefined),
   v.transform(({ ruleSnapshot, slotId, ...premiere }) => ({

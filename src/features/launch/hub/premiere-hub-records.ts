@@ -1,14 +1,6 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
-import {
-  ENTRY_ACTIONS,
-  PREMIERE_STATES,
-  strictCount,
-  strictId,
-  strictInstant,
-  strictText,
-  TICKET_STATES,
-} from '../wire-rules'
+import { decodeOrNull, wholeNumber } from '@/lib/decode'
+import { ENTRY_ACTIONS, PREMIERE_STATES, strictId, strictInstant, strictText, TICKET_STATES } from '../wire-rules'
 
 const premiereFields = { premiereId: strictId, title: strictText, startsAt: strictInstant }
 const deadlineAt = v.nullable(strictInstant)
@@ -54,7 +46,7 @@ export type TicketTab = (typeof TICKET_TABS)[number]
 
 const tabSummarySchema = v.strictObject({
   selected: v.picklist(TICKET_TABS),
-  counts: v.strictObject({ screening: strictCount, pending: strictCount, ended: strictCount }),
+  counts: v.strictObject({ screening: wholeNumber, pending: wholeNumber, ended: wholeNumber }),
   nextChangeAt: v.nullable(strictInstant),
 })
 
@@ -64,7 +56,7 @@ const ticketPageSchema = v.pipe(
     hasMore: v.boolean(),
     nextCursor: v.nullish(hubCursorSchema, null),
     /** Of all tabs. */
-    total: strictCount,
+    total: wholeNumber,
     tabSummary: v.optional(tabSummarySchema),
   }),
   v.check(({ total, tabSummary }) => {

@@ -3,7 +3,7 @@ import { failureFacts } from '@/api/api-client-error'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import type { RequestClient } from '@/api/request-client'
 import { codePointLength } from '@/lib/code-points'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, positiveInteger } from '@/lib/decode'
 import type { Result } from '@/lib/result'
 import { premierePath } from '../wire-rules'
 import { exactStringOrNull, safeIdOrNull } from '@/lib/safe-id'
@@ -55,7 +55,7 @@ export const liveReceiptSchema = v.strictObject({
   eventId: text((id) => safeIdOrNull(id) !== null),
   kind: v.string(),
   /** Its place among all that has happened at this premiere. */
-  sequence: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+  sequence: positiveInteger,
 })
 export type LiveCommandReceipt = Readonly<v.InferOutput<typeof liveReceiptSchema>>
 

@@ -1,6 +1,5 @@
 import * as v from 'valibot'
-import { filled, filledTrimmed, lenientOrNull, trimmedOrNull } from '@/lib/decode'
-import { strictCount } from '../wire-rules'
+import { filled, filledTrimmed, lenientOrNull, trimmedOrNull, wholeNumber } from '@/lib/decode'
 
 const revision = v.pipe(v.number(), v.integer(), v.minValue(1))
 
@@ -26,8 +25,8 @@ export const postEventPosterSchema = v.pipe(
     recipientRole: lenientOrNull(v.picklist(['guest', 'viewer', 'creator', 'admin'])),
     dramaTitle: trimmedOrNull,
     premiereDate: trimmedOrNull,
-    audienceCount: lenientOrNull(strictCount),
-    giftCount: lenientOrNull(strictCount),
+    audienceCount: lenientOrNull(wholeNumber),
+    giftCount: lenientOrNull(wholeNumber),
     topDanmaku: lenientOrNull(v.array(filledTrimmed)),
   }),
   v.check(
@@ -41,8 +40,8 @@ export const postEventReportSchema = v.object({
   dramaTitle: filledTrimmed,
   metrics: v.object({
     checkInRate: v.pipe(v.number(), v.minValue(0), v.maxValue(100)),
-    gifts: strictCount,
-    seatDistribution: v.record(filled, strictCount),
+    gifts: wholeNumber,
+    seatDistribution: v.record(filled, wholeNumber),
   }),
 })
 

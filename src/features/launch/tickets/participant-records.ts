@@ -1,13 +1,14 @@
 import * as v from 'valibot'
 import { isZonedInstant } from '@/lib/date-time'
-import { strictCount, strictText, TICKET_STATES } from '../wire-rules'
+import { positiveInteger, wholeNumber } from '@/lib/decode'
+import { strictText, TICKET_STATES } from '../wire-rules'
 
 /** Kept as it was sent. */
 const instantText = v.pipe(
   strictText,
   v.check((text) => /^\d{4}-\d\d-\d\dT/.test(text) && isZonedInstant(text)),
 )
-const revision = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const revision = positiveInteger
 
 /** To take part needs the invitation; a ticket can be read with the phone number alone. */
 const SCOPES = ['participate', 'ticket'] as const
@@ -39,8 +40,8 @@ export const participationSchema = v.pipe(
     ticketId: strictText,
     actionMode: v.picklist(['reserve_and_assist', 'reserve_only']),
     state: v.picklist(['booking', 'scheduled']),
-    assistCount: strictCount,
-    reservationCount: strictCount,
+    assistCount: wholeNumber,
+    reservationCount: wholeNumber,
     revision,
     /** The server knew this participation already and counted nothing new. */
     deduplicated: v.boolean(),

@@ -1,13 +1,12 @@
 import * as v from 'valibot'
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, wholeNumber } from '@/lib/decode'
 import {
   isAbortedRequest,
   launchFailure,
   premierePath,
   parseStrictId,
-  strictCount,
   strictId,
   strictRevision,
   type LaunchResult,
@@ -17,7 +16,7 @@ export const reservationSchema = v.object({
   reservationId: strictId,
   premiereId: strictId,
   participantId: strictId,
-  reservationCount: strictCount,
+  reservationCount: wholeNumber,
   revision: strictRevision,
 })
 export type PremiereReservation = Readonly<v.InferOutput<typeof reservationSchema>>

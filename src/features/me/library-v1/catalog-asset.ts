@@ -1,10 +1,9 @@
 import * as v from 'valibot'
-import { nonEmpty, sha256Digest } from '@/lib/decode'
+import { nonEmpty, sha256Digest, wholeNumber } from '@/lib/decode'
 import { AssetLibraryPortError } from './asset-library-port'
 import type { AssetEngineRef, AssetKind, AssetLibraryRecord } from './asset-records'
 
 const reference = v.pipe(v.string(), v.regex(/^[A-Za-z0-9][\w.-]{0,95}$/))
-const whole = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 
 const LONGEST_PICTURE = 12_582_912
 
@@ -14,7 +13,7 @@ const pictureSchema = v.pipe(
     url: v.pipe(v.string(), v.maxLength(LONGEST_PICTURE)),
     origin: v.literal('managed'),
     mimeType: v.picklist(['image/png', 'image/jpeg', 'image/webp']),
-    byteCount: v.pipe(whole, v.minValue(1), v.maxValue(8_388_608)),
+    byteCount: v.pipe(wholeNumber, v.minValue(1), v.maxValue(8_388_608)),
   }),
   v.check(({ url, mimeType }) => {
     const head = `data:${mimeType};base64,`
@@ -26,7 +25,7 @@ const pictureSchema = v.pipe(
 export const catalogAssetSchema = v.pipe(
   v.object({
     assetId: reference,
-    revision: whole,
+    revision: wholeNumber,
     kind: v.picklist(['prop', 'scene']),
     mode: v.literal('unknown'),
     readOnly: v.literal(true),
@@ -42,7 +41,7 @@ export const catalogAssetSchema = v.pipe(
       assetRef: reference,
       assetVersionRef: reference,
       contentDigest: sha256Digest,
-      catalogRevision: whole,
+      catalogRevision: wholeNumber,
     }),
   }),
   v.check(({ assetId, engineRef }) => engineRef.assetRef === assetId),

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, nonEmpty } from '@/lib/decode'
+import { decodeOrNull, nonEmpty, wholeNumber } from '@/lib/decode'
 
 /** In the order of the tabs. */
 export const LIBRARY_ASSET_KINDS = [
@@ -18,7 +18,6 @@ export const uuidSchema = v.pipe(v.string(), v.regex(/^[\da-f]{8}(-[\da-f]{4}){3
 const kindSchema = v.picklist(KIND_IDS)
 const cursorSchema = v.nullable(v.pipe(v.string(), v.maxLength(2048)))
 const catalogRevisionSchema = v.pipe(nonEmpty, v.maxLength(2048))
-const countSchema = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 
 export const libraryContextSchema = v.object({
   contract: v.literal('lumo-library.v2'),
@@ -65,7 +64,7 @@ export interface LibraryAssetPage {
 }
 
 export const libraryCountsSchema = v.object({
-  counts: v.object(v.entriesFromList(KIND_IDS, countSchema)),
+  counts: v.object(v.entriesFromList(KIND_IDS, wholeNumber)),
   catalog_revision: catalogRevisionSchema,
 })
 export interface LibraryCounts {

@@ -1,8 +1,7 @@
 import * as v from 'valibot'
-import { sha256Digest } from '@/lib/decode'
+import { sha256Digest, wholeNumber } from '@/lib/decode'
 import {
   areUnique,
-  count,
   filledUpTo,
   id,
   listOf,
@@ -108,13 +107,13 @@ const requirementsSchema = v.pipe(
 const billingSchema = v.pipe(
   v.object({
     state: v.picklist(['active', 'timed_out', 'settled']),
-    round: v.pipe(count, v.minValue(1)),
+    round: v.pipe(wholeNumber, v.minValue(1)),
     /** In seconds. */
     deadline: time,
     cost_pending: v.boolean(),
-    held_points: count,
-    settled_points: count,
-    released_points: count,
+    held_points: wholeNumber,
+    settled_points: wholeNumber,
+    released_points: wholeNumber,
   }),
   v.check((billing) => billing.state === 'active' || billing.deadline === null),
 )
@@ -136,8 +135,8 @@ const firstAssetsSchema = v.object({
     v.nullable(
       v.pipe(
         v.object({
-          ready: count,
-          total: count,
+          ready: wholeNumber,
+          total: wholeNumber,
           blocked: orNull(v.object({ display_name: text(200), issue_code: issueCode })),
         }),
         v.check(({ ready, total }) => ready <= total),
@@ -155,7 +154,7 @@ const creationSchema = v.object({
   version_id: id,
   origin: v.picklist(['mine', 'create']),
   title: text(),
-  revision: count,
+  revision: wholeNumber,
   state,
   draft: draftSchema,
   items: v.pipe(
@@ -180,8 +179,8 @@ const creationSchema = v.object({
       state,
       issue_code: issueCode,
       next_attempt_at: time,
-      retry_attempts: v.optional(count, 0),
-      last_retry_revision: orNull(count),
+      retry_attempts: v.optional(wholeNumber, 0),
+      last_retry_revision: orNull(wholeNumber),
       can_retry: isTrue,
     }),
   ),

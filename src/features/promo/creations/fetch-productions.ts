@@ -1,8 +1,9 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { RequestClient } from '@/api/request-client'
+import { wholeNumber } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { count, id, versionRef, workbenchDecoder } from '../workbench/records/fields'
+import { id, versionRef, workbenchDecoder } from '../workbench/records/fields'
 import { decodePromoGenerationProgress } from '../workbench/records/generation-progress'
 import { decodePromoCreation, type PromoCreationRecord } from './creation-record'
 import { promoPreparationMessage } from './preparation'
@@ -20,7 +21,7 @@ export const PROMO_POINTS_POLICY = { 'X-Promo-Points-Policy': 'per-stage-v1' } a
 const ROOT = '/api/v1/promo-creations'
 const UNREADABLE = { ok: false, kind: 'blocked_by_env', message: '宣发制作记录暂不可用，请重试' } as const
 
-const sequenceSchema = v.pipe(count, v.minValue(1))
+const sequenceSchema = v.pipe(wholeNumber, v.minValue(1))
 const isEnding = (record: PromoCreationRecord): boolean => record.revocation_pending || record.state === 'revoking'
 
 function stageOf(record: PromoCreationRecord, canContinue: boolean): PromoStage | undefined {

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled, instant, sha256Digest } from '@/lib/decode'
+import { decodeOrNull, filled, instant, positiveInteger, sha256Digest } from '@/lib/decode'
 
 export const PROMO_UPLOAD_PART_SIZE_BYTES = 5_242_880
 export const PROMO_UPLOAD_MAX_BYTES = 104_857_600
@@ -61,7 +61,7 @@ const isFileName = (name: string): boolean =>
   name !== '' && name === name.trim() && !['.', '..'].includes(name) && !/[\\/:]/.test(name)
 
 const confirmedPartSchema = v.strictObject({
-  partNumber: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+  partNumber: positiveInteger,
   etag: filled,
   sha256: sha256Digest,
 })

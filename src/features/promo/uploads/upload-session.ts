@@ -1,9 +1,7 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled, instant, sha256Digest } from '@/lib/decode'
+import { decodeOrNull, filled, instant, positiveInteger, sha256Digest } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { inPartOrder } from './upload-record'
-
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 
 /** Where bytes may be sent: a whole address on the web, which can't smuggle in anything else. */
 export function isUploadAddress(address: string): boolean {
@@ -17,7 +15,7 @@ export function isUploadAddress(address: string): boolean {
 }
 
 const grantSchema = v.object({
-  partNumber: count,
+  partNumber: positiveInteger,
   uploadUrl: v.pipe(v.string(), v.check(isUploadAddress)),
   expiresAt: instant,
   headers: v.record(v.string(), v.string()),
@@ -34,15 +32,15 @@ const sessionSchema = v.object({
   expiresAt: v.nullish(instant, null),
   declaration: v.object({
     filename: filled,
-    sizeBytes: count,
+    sizeBytes: positiveInteger,
     mimeType: filled,
     sha256: sha256Digest,
-    partSizeBytes: count,
+    partSizeBytes: positiveInteger,
     contentSource: v.fallback(v.optional(v.picklist(['ai', 'non_ai'])), undefined),
-    partCount: count,
+    partCount: positiveInteger,
   }),
   confirmedParts: v.pipe(
-    v.array(v.object({ partNumber: count, etag: filled, sha256: sha256Digest })),
+    v.array(v.object({ partNumber: positiveInteger, etag: filled, sha256: sha256Digest })),
     v.transform(inPartOrder),
   ),
   parts: v.pipe(v.optional(v.array(grantSchema), []), v.transform(inPartOrder)),

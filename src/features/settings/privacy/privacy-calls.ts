@@ -3,24 +3,22 @@ import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { invalidateFeedAfterBlacklistChange } from '@/features/consume/home/feed/feed-invalidation'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { decode, filledTrimmed, instant } from '@/lib/decode'
+import { decode, filledTrimmed, instant, positiveInteger, wholeNumber } from '@/lib/decode'
 import type { Failure } from '@/lib/result'
 import { privacyPreferencesSchema, type PrivacyPatch, type PrivacyPreferences } from './privacy-preferences'
 
 type PrivacyResult<Data> = { ok: true; data: Data } | (Failure<'failed'> & { isConflict?: boolean })
 
 const id = v.pipe(v.string(), v.trim(), v.regex(/^[a-z\d][\w.:-]{0,127}$/i))
-const positive = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 
 const blacklistSchema = v.pipe(
   v.object({
     items: v.array(
       v.object({ userId: id, displayName: filledTrimmed, avatarUrl: v.nullable(filledTrimmed), blockedAt: instant }),
     ),
-    page: positive,
-    pageSize: positive,
-    total: count,
+    page: positiveInteger,
+    pageSize: positiveInteger,
+    total: wholeNumber,
     hasMore: v.boolean(),
   }),
   v.check(({ items, total }) => items.length <= total),
@@ -31,7 +29,7 @@ export type PrivacyBlacklistEntry = PrivacyBlacklistPage['items'][number]
 const portraitSchema = v.object({
   authorizationId: id,
   workId: id,
-  version: count,
+  version: wholeNumber,
   workTitle: v.pipe(
     v.string(),
     v.transform((title) => title.trim() || '未命名作品'),

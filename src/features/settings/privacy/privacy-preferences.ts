@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { instant } from '@/lib/decode'
+import { instant, wholeNumber } from '@/lib/decode'
 
 export interface PrivacyPreferenceOption {
   value: string
@@ -62,7 +62,7 @@ export const privacyPreferencesSchema = v.object({
   defaultWorkVisibility: choice('defaultWorkVisibility'),
   personalizedRecommendations: v.boolean(),
   /** Grows with each change, on any phone. */
-  revision: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
+  revision: wholeNumber,
   updatedAt: v.nullable(instant),
 })
 export type PrivacyPreferences = Readonly<v.InferOutput<typeof privacyPreferencesSchema>>

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull, filledTrimmed, instant, nonEmpty } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, instant, nonEmpty, positiveInteger, wholeNumber } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import {
   decodeConversationPage,
@@ -12,7 +12,6 @@ import {
   type MessagePage,
   type NotificationPage,
 } from './inbox-pages'
-import { countFrom } from './inbox-records'
 import { inboxFailure, mapInboxError, type InboxResult } from './inbox-result'
 import { ask, checked, post } from './ask-server'
 import { conversationReadBus, inboxAccountKey, notificationReadBus } from './read-confirmations'
@@ -86,7 +85,7 @@ const receiptSchema = v.object({
   messageId: filledTrimmed,
   conversationId: filledTrimmed,
   clientMessageId: filledTrimmed,
-  sequence: countFrom(1),
+  sequence: positiveInteger,
   createdAt: instant,
 })
 export type SendReceipt = Readonly<v.InferOutput<typeof receiptSchema>> & { serverConfirmed: true }
@@ -122,7 +121,7 @@ export async function sendMessage(message: OutgoingMessage, signal?: AbortSignal
   return ask(MESSAGES, { ...post(body), signal }, decode, '发送结果未知，请回查后重试')
 }
 
-const readSchema = v.object({ conversationId: filledTrimmed, throughSequence: countFrom(0), unreadCount: countFrom(0) })
+const readSchema = v.object({ conversationId: filledTrimmed, throughSequence: wholeNumber, unreadCount: wholeNumber })
 export type ReadAck = Readonly<v.InferOutput<typeof readSchema>> & { serverConfirmed: true }
 
 /** The server may know of a later mark, from another phone. */
@@ -179,8 +178,8 @@ const partySchema = v.pipe(
     releaseId: filledTrimmed,
     hostId: filledTrimmed,
     state: v.literal('open'),
-    lastSequence: countFrom(0),
-    position: countFrom(0),
+    lastSequence: wholeNumber,
+    position: wholeNumber,
     playbackState: v.picklist(['playing', 'paused']),
     readyMemberIds: v.pipe(
       v.array(filledTrimmed),

@@ -1,9 +1,8 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, wholeNumber, wholeNumberFrom } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import {
   conversationSchema,
-  countFrom,
   notificationSchema,
   threadMessageSchema,
   type ConversationSummary,
@@ -30,7 +29,6 @@ const refused = (reason: string) => ({ ok: false as const, reason })
 
 const itemsOf = (reply: unknown): unknown[] | null =>
   isObjectRecord(reply) && Array.isArray(reply.items) ? reply.items : null
-const count = countFrom(0)
 
 export function decodeConversationPage(reply: unknown): Decoded<ConversationPage> {
   const wanted = itemsOf(reply)
@@ -40,7 +38,7 @@ export function decodeConversationPage(reply: unknown): Decoded<ConversationPage
   if (!items) return refused('conversation_page_invalid_item')
   const folder = isObjectRecord(reply) ? reply.strangerFolder : undefined
   const folded = itemsOf(folder)
-  const strangerCount = isObjectRecord(folder) ? decodeOrNull(count, folder.count) : null
+  const strangerCount = isObjectRecord(folder) ? decodeOrNull(wholeNumber, folder.count) : null
   if (!folded || strangerCount === null) return refused('conversation_page_invalid_stranger_folder')
   const strangerItems = readConversations(folded, seen)
   if (!strangerItems) return refused('conversation_page_invalid_stranger_item')
@@ -88,7 +86,7 @@ type ReadItem<Item> = (
 function decodePage<Item>(name: string, reply: unknown, after: number, read: ReadItem<Item>): Decoded<PageOf<Item>> {
   const values = itemsOf(reply)
   if (!values || !isObjectRecord(reply)) return refused(`${name}_missing_items`)
-  const nextCursor = v.safeParse(v.nullable(countFrom(after)), reply.nextCursor)
+  const nextCursor = v.safeParse(v.nullable(wholeNumberFrom(after)), reply.nextCursor)
   if (!nextCursor.success) return refused(`${name}_invalid_cursor`)
   const items: Item[] = []
   const seen = new Set<string>()

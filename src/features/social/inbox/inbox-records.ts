@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { filled, filledTrimmed, instant, nonEmpty } from '@/lib/decode'
+import { filled, filledTrimmed, instant, nonEmpty, positiveInteger, wholeNumber } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { NOTIFICATION_KIND_NAMES, NOTIFICATION_TARGET_NAMES } from './notification-kinds'
 
@@ -8,7 +8,6 @@ import { NOTIFICATION_KIND_NAMES, NOTIFICATION_TARGET_NAMES } from './notificati
  * the whole answer useless, since counts and places depend on each other.
  */
 
-export const countFrom = (least: number) => v.pipe(v.number(), v.safeInteger(), v.minValue(least))
 const textOrNone = v.nullable(v.string())
 
 const MOST_PREVIEW_CHARACTERS = 120
@@ -36,9 +35,9 @@ export const conversationSchema = v.pipe(
     ),
     /** It stands in the strangers' folder. */
     folded: v.boolean(),
-    lastSequence: countFrom(0),
-    readThroughSequence: countFrom(0),
-    unreadCount: countFrom(0),
+    lastSequence: wholeNumber,
+    readThroughSequence: wholeNumber,
+    unreadCount: wholeNumber,
     latestMessage: v.nullish(previewSchema),
     peer: v.nullish(peerSchema),
     lastMessageAt: v.nullish(instant),
@@ -61,7 +60,7 @@ export const notificationSchema = v.object({
   notificationId: filledTrimmed,
   kind: v.picklist(NOTIFICATION_KIND_NAMES),
   /** Its place among all notifications of the account. */
-  cursor: countFrom(1),
+  cursor: positiveInteger,
   deepLinkKind: v.picklist(NOTIFICATION_TARGET_NAMES),
   resourceRef: textOrNone,
   payload: v.custom<Readonly<Record<string, unknown>>>(isObjectRecord),
@@ -78,7 +77,7 @@ export const isNovelReadyNotification = ({ kind, deepLinkKind, payload }: Notifi
 const message = {
   messageId: filledTrimmed,
   conversationId: filledTrimmed,
-  sequence: countFrom(1),
+  sequence: positiveInteger,
   senderId: filledTrimmed,
   createdAt: instant,
 }

@@ -1,8 +1,7 @@
 import * as v from 'valibot'
-import { filledTrimmed, instant, lenientOrNull } from '@/lib/decode'
+import { filledTrimmed, instant, lenientOrNull, positiveInteger } from '@/lib/decode'
 import { isAbsoluteHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
-import { countFrom } from '../inbox/inbox-records'
 
 const INTERACTION_ACTIONS = ['like', 'favorite', 'comment', 'flower', 'follow', 'unknown'] as const
 
@@ -47,7 +46,7 @@ const commentSchema = v.object({
 const interactionSchema = v.pipe(
   v.object({
     notificationId: filledTrimmed,
-    cursor: countFrom(1),
+    cursor: positiveInteger,
     action: v.picklist(INTERACTION_ACTIONS),
     createdAt: lenientOrNull(instant),
     /** Null: it is unread. */
@@ -76,7 +75,10 @@ export function decodeInteractionPage(
   tab: InteractionTab,
   beforeCursor: number | null,
 ): InteractionPage | null {
-  const page = v.safeParse(v.object({ items: v.array(interactionSchema), nextCursor: v.nullable(countFrom(1)) }), reply)
+  const page = v.safeParse(
+    v.object({ items: v.array(interactionSchema), nextCursor: v.nullable(positiveInteger) }),
+    reply,
+  )
   if (!page.success) return null
   const { items, nextCursor } = page.output
   const isInOrder = items.every(

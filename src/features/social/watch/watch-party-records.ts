@@ -1,8 +1,7 @@
 import * as v from 'valibot'
-import { decodeOrNull, filledTrimmed } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, positiveInteger, wholeNumber } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import type { Decoded } from '../inbox/inbox-pages'
-import { countFrom } from '../inbox/inbox-records'
 
 const readiness = {
   readyMemberIds: v.pipe(
@@ -18,8 +17,8 @@ const snapshotSchema = v.object({
   releaseId: filledTrimmed,
   hostId: filledTrimmed,
   state: v.literal('open'),
-  lastSequence: countFrom(0),
-  position: countFrom(0),
+  lastSequence: wholeNumber,
+  position: wholeNumber,
   playbackState: v.picklist(['playing', 'paused']),
   ...readiness,
 })
@@ -33,7 +32,7 @@ export function decodeWatchParty(value: unknown, partyId?: string): WatchPartySn
 }
 
 const EVENT_KINDS = ['ready', 'play', 'pause', 'seek', 'chat'] as const
-const eventHead = { eventId: filledTrimmed, sequence: countFrom(1), kind: v.picklist(EVENT_KINDS) }
+const eventHead = { eventId: filledTrimmed, sequence: positiveInteger, kind: v.picklist(EVENT_KINDS) }
 const eventSchema = v.pipe(
   v.object({
     ...eventHead,
@@ -41,7 +40,7 @@ const eventSchema = v.pipe(
   }),
   v.transform(({ payload, ...event }) => ({
     ...event,
-    position: decodeOrNull(countFrom(0), payload.position),
+    position: decodeOrNull(wholeNumber, payload.position),
     /** Who is ready; only a "ready" event tells. */
     readiness: event.kind === 'ready' ? decodeOrNull(readinessSchema, payload) : null,
   })),

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenientOrNull } from '@/lib/decode'
+import { decodeOrNull, lenientOrNull, wholeNumber } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { viewPaymentRecord, type PaymentRecordView } from '../payments/payment-record'
 
@@ -16,7 +16,7 @@ export const HOT_PROMO_DISPLAY_STATES = [
 export type HotPromoDisplayState = (typeof HOT_PROMO_DISPLAY_STATES)[number]
 
 // What isn't a count is simply not known.
-const count = lenientOrNull(v.pipe(v.number(), v.safeInteger(), v.minValue(0)))
+const countOrNull = lenientOrNull(wholeNumber)
 
 const lifecycleSchema = v.object({
   version: v.literal(1),
@@ -39,8 +39,8 @@ const lifecycleSchema = v.object({
   refund: v.object({
     state: v.picklist(['none', 'pending', 'partial', 'refunded', 'failed', 'unknown']),
     hasRefund: v.boolean(),
-    refundedMinor: count,
-    refundedPoints: count,
+    refundedMinor: countOrNull,
+    refundedPoints: countOrNull,
   }),
 })
 

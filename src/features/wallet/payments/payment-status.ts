@@ -1,12 +1,12 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull, filledTrimmed, lenientOrNull, trimmedOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, lenientOrNull, positiveInteger, trimmedOrNull } from '@/lib/decode'
 
 const statusSchema = v.object({
   paymentId: filledTrimmed,
   state: filledTrimmed,
   providerReference: trimmedOrNull,
-  amountMinor: lenientOrNull(v.pipe(v.number(), v.safeInteger(), v.minValue(1))),
+  amountMinor: lenientOrNull(positiveInteger),
 })
 export type PaymentStatus = Readonly<v.InferOutput<typeof statusSchema>>
 

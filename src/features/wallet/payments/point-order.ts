@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filledTrimmed } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, positiveInteger } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { validOrderNo } from './order-details'
 import {
@@ -10,7 +10,7 @@ import {
   type PaymentRecord,
 } from './payment-record'
 
-const amount = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const amount = positiveInteger
 
 const refundSchema = v.pipe(
   v.object({

@@ -1,10 +1,10 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { filled, readableEntries } from '@/lib/decode'
+import { filled, positiveInteger, readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { formatYuan } from '../payments/money-texts'
 
-const amount = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const amount = positiveInteger
 const packagesSchema = readableEntries(
   v.pipe(
     v.object({ packageId: filled, pointsGranted: amount, priceCnyMinor: amount }),

@@ -1,14 +1,13 @@
 import * as v from 'valibot'
 import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decode, filledText, readableEntries } from '@/lib/decode'
+import { decode, filledText, positiveInteger, readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { orderInAnswer } from '../payments/order-payment'
 import { isPromotionOver } from './promotion-note'
 
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 const packageSchema = v.pipe(
-  v.object({ packageId: filledText('packageId'), exposureCommitment: count, priceCnyMinor: count }),
+  v.object({ packageId: filledText('packageId'), exposureCommitment: positiveInteger, priceCnyMinor: positiveInteger }),
   v.transform(({ packageId, exposureCommitment, priceCnyMinor }) => ({
     id: packageId,
     amountMinor: priceCnyMinor,

@@ -2,33 +2,32 @@ import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { PUBLIC_USER_ID_PATTERN } from '@/features/account/consumer-profile'
 import { readSessionOwner } from '@/features/account/session-currency'
-import { instant } from '@/lib/decode'
+import { instant, wholeNumber } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const progressSchema = v.looseObject({
   day: v.pipe(v.string(), v.regex(/^\d{4}-\d\d-\d\d$/)),
   /** Earned by tasks until now. */
-  earnedPoints: count,
-  watchMs: count,
-  watchMinutes: count,
-  loginPoints: count,
-  watchPoints: count,
-  signupPoints: count,
-  promoPoints: count,
-  viewThreshold: count,
-  viewFirst: count,
-  viewEach: count,
-  viewCap: count,
+  earnedPoints: wholeNumber,
+  watchMs: wholeNumber,
+  watchMinutes: wholeNumber,
+  loginPoints: wholeNumber,
+  watchPoints: wholeNumber,
+  signupPoints: wholeNumber,
+  promoPoints: wholeNumber,
+  viewThreshold: wholeNumber,
+  viewFirst: wholeNumber,
+  viewEach: wholeNumber,
+  viewCap: wholeNumber,
   newcomer: v.boolean(),
   loginGranted: v.boolean(),
   watchGranted: v.boolean(),
   watchEvidenceState: v.optional(v.picklist(['unavailable', 'awaiting_cdn', 'collecting'])),
-  watchEarnedPoints: v.optional(count),
-  inviteEarnedPoints: v.optional(count),
-  viewEarnedPoints: v.optional(count),
-  watchPendingMs: v.optional(count),
+  watchEarnedPoints: v.optional(wholeNumber),
+  inviteEarnedPoints: v.optional(wholeNumber),
+  viewEarnedPoints: v.optional(wholeNumber),
+  watchPendingMs: v.optional(wholeNumber),
 })
 /** What each task pays, and what has been earned. */
 export type RewardsProgress = Readonly<v.InferOutput<typeof progressSchema>>

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { filledText } from '@/lib/decode'
+import { filledText, positiveInteger } from '@/lib/decode'
 
 const serverTimeMs = v.pipe(v.number(), v.safeInteger())
 
@@ -16,7 +16,7 @@ export const watchRewardReportSchema = v.strictObject({
   releaseId: filledText('releaseId'),
   episodeId: filledText('episodeId'),
   mediaId: filledText('mediaId'),
-  generation: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+  generation: positiveInteger,
   /** The token that came with the video. */
   grant: filledText('grant'),
   intervals: v.pipe(v.array(intervalSchema), v.minLength(1), v.maxLength(64)),

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decode } from '@/lib/decode'
+import { decode, wholeNumber } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { fundsScopeOf, type FundsScope } from '../payments/payment-record'
 import { decodeAdvertisingEarnings, decodeFlowerShares, type EarningsEntry } from './earnings-entries'
@@ -68,7 +68,7 @@ export interface WithdrawalSnapshot {
 }
 
 const listSchema = v.object({
-  availableMinor: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
+  availableMinor: wholeNumber,
   items: v.optional(v.array(v.unknown()), []),
 })
 

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, wholeNumber } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { clampRatio, POSITIONS } from '../reader-ratio'
 import { isSignInMissing } from './submit-reading-progress'
@@ -27,14 +27,13 @@ type FetchProgressResult =
   | { ok: true; progress: ReadingProgress | null }
   | { ok: false; kind: 'invalid' | 'forbidden' | 'network'; message: string }
 
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const answerSchema = v.object({
   data: v.object({
     releaseId: v.string(),
     componentId: v.string(),
-    lastPosition: count,
+    lastPosition: wholeNumber,
     updatedAt: v.string(),
-    clientSequence: v.fallback(count, 0),
+    clientSequence: v.fallback(wholeNumber, 0),
   }),
 })
 

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, positiveInteger } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import type { ProgressBody } from '../../player/progress-body'
 import { errorCodeOf } from '../error-code'
@@ -22,7 +22,7 @@ const PATH = '/api/v1/reading-progress'
 /** The server has looked at the report and doesn't want it. */
 const FINAL_REFUSALS = [400, 404, 422]
 
-const answerSchema = v.object({ data: v.object({ revision: v.pipe(v.number(), v.safeInteger(), v.minValue(1)) }) })
+const answerSchema = v.object({ data: v.object({ revision: positiveInteger }) })
 
 export async function submitReadingProgress(report: ReadingReport): Promise<SubmitReadingResult> {
   const fault = faultIn(report)

@@ -1,16 +1,14 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenient, sha256Digest } from '@/lib/decode'
-
-const positiveCount = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+import { decodeOrNull, lenient, positiveInteger, sha256Digest } from '@/lib/decode'
 
 const exportSchema = v.pipe(
   v.object({
     exportId: v.pipe(v.string(), v.regex(/^[\w-]{1,160}$/)),
     fileName: v.string(),
     sha256: sha256Digest,
-    bytes: positiveCount,
+    bytes: positiveInteger,
     /** Grows with every newer export of the same interview. */
-    captureCutoff: positiveCount,
+    captureCutoff: positiveInteger,
   }),
   v.check(({ exportId, fileName }) => fileName === `m1-events-${exportId}.json`),
 )

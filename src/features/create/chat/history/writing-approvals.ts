@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled, instant } from '@/lib/decode'
+import { decodeOrNull, filled, instant, positiveInteger } from '@/lib/decode'
 import type { ChatDisplayMessage, WritingApprovalAction } from '../messages/display-message'
 import { insertByTime } from './insert-by-time'
 
@@ -14,7 +14,7 @@ const approvalListSchema = v.object({
       nativeHandoffId: filled,
       jobId: filled,
       taskId: filled,
-      billingSequence: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+      billingSequence: positiveInteger,
       createdAt: instant,
       text: v.literal('我已确认生成这个故事。'),
     }),

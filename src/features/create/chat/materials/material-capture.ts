@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenientOrNull, textOrEmpty } from '@/lib/decode'
+import { decodeOrNull, lenientOrNull, textOrEmpty, wholeNumber } from '@/lib/decode'
 import { creationPath, requestCreation } from '../api/creation-request'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import type { MaterialCount } from '../messages/material-count'
@@ -100,13 +100,12 @@ export const replaceAssistantReply = (
 export const fetchMaterialSummary = ({ chatId, messageSeq }: CaptureTarget, signal?: AbortSignal): Promise<unknown> =>
   requestCreation(`${creationPath`/chats/${chatId}/material-summary`}?messageSeq=${messageSeq}`, { signal })
 
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const number = v.fallback(v.optional(v.number(), 0), 0)
 const NOTHING_QUEUED = { lastQueuedSeq: -1, readyThroughSeq: -1, status: '', pendingCount: 0, failedCount: 0 }
 const summarySchema = v.object({
   targetStatus: textOrEmpty,
   stable: v.fallback(v.optional(v.boolean(), false), false),
-  materialCount: lenientOrNull(v.object({ total: count, nonCorrection: count, scenes: count })),
+  materialCount: lenientOrNull(v.object({ total: wholeNumber, nonCorrection: wholeNumber, scenes: wholeNumber })),
   capture: v.fallback(
     v.object({
       lastQueuedSeq: v.fallback(v.number(), -1),

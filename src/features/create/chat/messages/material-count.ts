@@ -1,8 +1,7 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, wholeNumber } from '@/lib/decode'
 
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
-const materialCountSchema = v.object({ total: count, scenes: count })
+const materialCountSchema = v.object({ total: wholeNumber, scenes: wholeNumber })
 
 /** What has been gathered from a message of the user for the story. */
 export type MaterialCount = v.InferOutput<typeof materialCountSchema>

@@ -1,11 +1,11 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled } from '@/lib/decode'
+import { decodeOrNull, filled, wholeNumber } from '@/lib/decode'
 import { isAbsoluteHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { parseJson } from '@/lib/parse-json'
 import { createStreamEventReader, type StreamEvent } from '@/lib/stream-events'
 
-const place = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
+const place = wholeNumber
 
 const segmentSchema = v.object({
   /** From 0. */

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filledText, nonEmpty } from '@/lib/decode'
+import { decodeOrNull, filledText, nonEmpty, positiveInteger } from '@/lib/decode'
 
 const target = {
   clientRequestId: v.string(),
@@ -14,7 +14,7 @@ const answerReceiptSchema = v.variant('status', [
     ...target,
     status: v.literal('confirmed'),
     answerId: filledText('answerId'),
-    answerRevision: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+    answerRevision: positiveInteger,
   }),
   v.object({ ...target, status: v.literal('rejected'), errorCode: nonEmpty }),
 ])

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { apiBaseUrl } from '@/api/service-runtime'
-import { decodeOrNull, nonEmpty } from '@/lib/decode'
+import { decodeOrNull, nonEmpty, wholeNumber } from '@/lib/decode'
 import { storage } from '@/platform/storage'
 import type { CoverRealm } from './cover-records'
 
@@ -26,7 +26,7 @@ const requestSchema = v.variant('kind', [
   v.strictObject({ kind: v.literal('legacy'), billingHeaders: billingHeaders(['story.cover', 'drama.cover']) }),
   v.strictObject({
     kind: v.literal('story'),
-    revision: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
+    revision: wholeNumber,
     sourceVersion: v.optional(fingerprint),
     billingHeaders: billingHeaders(['story.cover']),
   }),

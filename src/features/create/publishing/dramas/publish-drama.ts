@@ -1,11 +1,11 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull, filledTrimmed } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, wholeNumber } from '@/lib/decode'
 import { unwrapData } from '../../works/record-readers'
 import { mapDirectPublishError, PREVIEW_CLIP_MISSING, refuse, type DramaResult } from './drama-failures'
 import { changeDrama, dramaPath } from './drama-service'
 
-const revision = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
+const revision = wholeNumber
 
 const snapshotSchema = v.object({
   assetId: filledTrimmed,

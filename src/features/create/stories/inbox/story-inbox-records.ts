@@ -1,7 +1,14 @@
 import * as v from 'valibot'
-import { filledTrimmed, lenient, listOrEmpty, textIfGiven, trimmedOrEmpty, trimmedOrNull } from '@/lib/decode'
+import {
+  filledTrimmed,
+  lenient,
+  listOrEmpty,
+  textIfGiven,
+  trimmedOrEmpty,
+  trimmedOrNull,
+  wholeNumber,
+} from '@/lib/decode'
 
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const flag = v.fallback(v.optional(v.boolean(), false), false)
 /** Null says that there is no such version; a missing key, that the server doesn't know the field yet. */
 const productionVersionId = v.optional(trimmedOrNull)
@@ -9,7 +16,7 @@ const productionVersionId = v.optional(trimmedOrNull)
 /** How far the work on a story has come. */
 export const taskProgressFields = {
   /** Grows with every change of the task. */
-  revision: v.pipe(count, v.minValue(1)),
+  revision: v.pipe(wholeNumber, v.minValue(1)),
   status: v.picklist([
     'queued',
     'running',
@@ -86,9 +93,9 @@ const storySchema = v.object({
   versionId: trimmedOrNull,
   publishedVersionId: trimmedOrNull,
   productionVersionId,
-  draftSequence: count,
-  metadataRevision: count,
-  chapterCount: count,
+  draftSequence: wholeNumber,
+  metadataRevision: wholeNumber,
+  chapterCount: wholeNumber,
   title: trimmedOrEmpty,
   summary: trimmedOrEmpty,
   authorName: trimmedOrEmpty,
@@ -141,7 +148,7 @@ export const creationTaskSchema = v.object({
 export const storyConfirmationSchema = v.object({
   assetId: filledTrimmed,
   state: v.picklist(['unknown', 'unconfirmed', 'confirmed']),
-  metadataRevision: count,
+  metadataRevision: wholeNumber,
   versionId: trimmedOrNull,
   releaseId: trimmedOrNull,
   publishedVersionId: trimmedOrNull,
@@ -153,7 +160,7 @@ export const storyConfirmationSchema = v.object({
 
 export const coverCandidateSchema = v.object({
   candidateMediaId: filledTrimmed,
-  metadataRevision: count,
+  metadataRevision: wholeNumber,
   coverUrl: trimmedOrNull,
   coverSource: trimmedOrNull,
 })

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filled } from '@/lib/decode'
+import { decodeOrNull, filled, positiveInteger, wholeNumber } from '@/lib/decode'
 import { PREMIERE_STATES } from '../../wire-rules'
 
 /**
@@ -11,8 +11,7 @@ interface Expected {
   participantId: string
 }
 
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
-const revision = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const revision = positiveInteger
 const common = {
   premiereId: filled,
   participantId: filled,
@@ -20,8 +19,8 @@ const common = {
   revision,
 }
 
-const assistSchema = v.object({ ...common, assistCount: count, deduplicated: v.boolean() })
-const reservationSchema = v.object({ ...common, reservationId: filled, reservationCount: count })
+const assistSchema = v.object({ ...common, assistCount: wholeNumber, deduplicated: v.boolean() })
+const reservationSchema = v.object({ ...common, reservationId: filled, reservationCount: wholeNumber })
 const commandSchema = v.object({
   ticketId: filled,
   premiereId: filled,

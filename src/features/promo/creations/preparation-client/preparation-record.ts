@@ -1,6 +1,7 @@
 import * as v from 'valibot'
+import { wholeNumber } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { count, id } from '../../workbench/records/fields'
+import { id } from '../../workbench/records/fields'
 import { decodePromoDraft, type PromoDraft } from '../creation-record'
 import { invalidPromoData } from '../promo-service-error'
 
@@ -37,11 +38,11 @@ const recordSchema = v.object({
   createKey: idOrNull,
   productionId: idOrNull,
   admissionPending: v.fallback(v.optional(v.boolean()), undefined),
-  preparationRetryRevision: v.optional(v.nullable(count)),
+  preparationRetryRevision: v.optional(v.nullable(wholeNumber)),
   draft: v.optional(v.unknown()),
 })
 
-const draftRevision = v.object({ expected_revision: count })
+const draftRevision = v.object({ expected_revision: wholeNumber })
 
 function readLocalDraft(value: unknown): PromoLocalDraft {
   const draft = decodePromoDraft(value)

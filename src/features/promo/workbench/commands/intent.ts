@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import { cloneJsonValue } from '@/lib/clone-json-value'
-import { sha256Digest } from '@/lib/decode'
+import { sha256Digest, wholeNumber } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { count, filledUpTo, id, listOf, optional, uniqueIds, versionRef, workbenchDecoder } from '../records/fields'
+import { filledUpTo, id, listOf, optional, uniqueIds, versionRef, workbenchDecoder } from '../records/fields'
 
 /** A candidate of a generation. */
 export const sourceResult = v.object({ operation_key: id, candidate_set_ref: id, candidate_key: id })
@@ -21,7 +21,7 @@ const generate = v.pipe(
     operation_key: id,
     requirement_id: id,
     description,
-    expected_task_revision: optional(count),
+    expected_task_revision: optional(wholeNumber),
     parent_operation_key: optional(id),
     library_version: optional(versionRef),
     source_result: optional(sourceResult),
@@ -56,7 +56,7 @@ const prepare = v.strictObject({
   operation_key: id,
   requirement_id: id,
   library_version: versionRef,
-  expected_binding_revision: count,
+  expected_binding_revision: wholeNumber,
   dependency_evidence_refs: optional(listOf(id, 64)),
   asset_version: optional(versionRef),
   check: optional(versionRef),
@@ -66,7 +66,7 @@ export const prepareViewCommand = v.pipe(
   v.strictObject({
     operation_key: id,
     requirement_id: id,
-    expected_binding_revision: count,
+    expected_binding_revision: wholeNumber,
     source_result: optional(sourceResult),
     source_review: optional(sourceReview),
     source_character: optional(sourceCharacter),
@@ -83,12 +83,12 @@ export const prepareViewCommand = v.pipe(
   }),
 )
 
-const resume = v.strictObject({ operation_key: id, resume_key: id, expected_run_revision: count })
+const resume = v.strictObject({ operation_key: id, resume_key: id, expected_run_revision: wholeNumber })
 const select = v.strictObject({ operation_key: id, prepared_ref: id, package_digest: sha256Digest })
 const use = v.strictObject({ operation_key: id, view_ref: id, view_digest: optional(sha256Digest) })
 const handoff = v.strictObject({
   operation_key: id,
-  expected_handoff_revision: count,
+  expected_handoff_revision: wholeNumber,
   selection_operations: uniqueIds(),
 })
 

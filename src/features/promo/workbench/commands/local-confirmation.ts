@@ -1,10 +1,10 @@
 import * as v from 'valibot'
 import { cloneJsonValue } from '@/lib/clone-json-value'
-import { sha256Digest } from '@/lib/decode'
-import { count, id, listOf, mediaRef, optional, text, versionRef, workbenchDecoder } from '../records/fields'
+import { sha256Digest, wholeNumber } from '@/lib/decode'
+import { id, listOf, mediaRef, optional, text, versionRef, workbenchDecoder } from '../records/fields'
 import { prepareViewCommand, sourceResult, sourceReview } from './intent'
 
-const revisions = v.record(id, count)
+const revisions = v.record(id, wholeNumber)
 const seenRevisions = v.pipe(
   revisions,
   v.check((seen) => Object.keys(seen).length >= 1 && Object.keys(seen).length <= 2000),
@@ -27,7 +27,7 @@ const personConfirmation = v.looseObject({
   roleId: id,
   personId: id,
   imageFingerprint: sha256Digest,
-  composition: optional(v.looseObject({ revision: count, base: optional(versionRef) })),
+  composition: optional(v.looseObject({ revision: wholeNumber, base: optional(versionRef) })),
   generation: optional(
     v.looseObject({
       operationKey: id,
@@ -99,7 +99,7 @@ const snapshotSchema = v.looseObject({
   operation_key: id,
   scope_digest: sha256Digest,
   binding_revisions: revisions,
-  handoff_revision: count,
+  handoff_revision: wholeNumber,
   handoff: optional(versionRef),
   choices: listOf(choiceSchema, 2000),
 })
@@ -118,7 +118,7 @@ const generatedChoice = v.variant('kind', [
     operationKey: id,
     candidateSetRef: id,
     candidateKey: id,
-    bindingRevision: count,
+    bindingRevision: wholeNumber,
   }),
 ])
 /** What was made last, and is therefore the choice. */

@@ -1,8 +1,9 @@
 import * as v from 'valibot'
+import { wholeNumber } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { validatePromoWorkbenchIntent, type PromoWorkbenchIntent } from '../commands/intent'
 import { usePhase } from '../records/asset-use'
-import { areUnique, count, flag, id, text, workbenchDecoder } from '../records/fields'
+import { areUnique, flag, id, text, workbenchDecoder } from '../records/fields'
 
 export type PromoUseIntent = Extract<PromoWorkbenchIntent, { action: 'use' }>
 
@@ -18,7 +19,7 @@ export interface PromoAssetUseEntry {
 const observed = {
   operationKey: id,
   /** In milliseconds. */
-  observedAt: count,
+  observedAt: wholeNumber,
   state: v.picklist(['pending', 'blocked', 'completed', 'unbound', 'registered_bindable', 'ready']),
 }
 const confirmationSchema = v.variant('action', [

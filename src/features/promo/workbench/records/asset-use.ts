@@ -1,8 +1,7 @@
 import * as v from 'valibot'
-import { sha256Digest } from '@/lib/decode'
+import { sha256Digest, wholeNumber } from '@/lib/decode'
 import {
   areUnique,
-  count,
   creationMode,
   filledUpTo,
   flag,
@@ -44,7 +43,7 @@ const selectionSchema = v.object({
   kind: optional(v.picklist(['confirm', 'bind', 'publish'])),
   pin_ref: orNull(id),
   asset_version: orNull(versionRef),
-  binding_revision: orNull(count),
+  binding_revision: orNull(wholeNumber),
 })
 /** What became of a choice, or of handing all choices over. */
 export type PromoSelection = v.InferOutput<typeof selectionSchema>
@@ -60,7 +59,7 @@ const viewFields = v.object({
   phase: v.picklist(['preparing', 'view_ready', 'blocked']),
   view_digest: orNull(sha256Digest),
   requirement_id: id,
-  expected_binding_revision: count,
+  expected_binding_revision: wholeNumber,
   origin: v.picklist(['new_result', 'library']),
   save_to_personal_library: flag,
   purpose_version: v.picklist([LIBRARY_USE, AGE_USE]),
@@ -72,7 +71,7 @@ const viewFields = v.object({
         kind: requirementKind,
         definition: filledUpTo(),
         asset_version: versionRef,
-        binding_revision: count,
+        binding_revision: wholeNumber,
       }),
       64,
     ),
@@ -160,7 +159,7 @@ const useFields = v.object({
   saved_to_library: flag,
   library_version: orNull(versionRef),
   asset_version: orNull(versionRef),
-  binding_revision: orNull(count),
+  binding_revision: orNull(wholeNumber),
   issue_code: orNull(text(128)),
   continuation: optional(
     v.object({ state: v.picklist(['pending', 'blocked', 'completed']), issue_code: orNull(text(128)) }),

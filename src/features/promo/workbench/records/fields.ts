@@ -16,7 +16,6 @@ export const text = (limit = 4000) =>
   )
 export const filledUpTo = (limit = 4000) => v.pipe(text(limit), v.regex(/\S/))
 export const id = v.pipe(v.string(), v.regex(WORKBENCH_ID_PATTERN))
-export const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 export const flag = v.boolean()
 export const listOf = <Schema extends v.GenericSchema>(entry: Schema, limit: number) =>
   v.pipe(v.array(entry), v.maxLength(limit))

@@ -1,20 +1,12 @@
 import * as v from 'valibot'
-import {
-  count,
-  dubLanguage,
-  id,
-  isSameVersion,
-  optional,
-  versionRef,
-  workbenchDecoder,
-  type PromoVersionRef,
-} from './fields'
+import { wholeNumber } from '@/lib/decode'
+import { dubLanguage, id, isSameVersion, optional, versionRef, workbenchDecoder, type PromoVersionRef } from './fields'
 
 const videosSchema = v.pipe(
-  v.object({ total: v.pipe(count, v.minValue(1), v.maxValue(128)), completed: count }),
+  v.object({ total: v.pipe(wholeNumber, v.minValue(1), v.maxValue(128)), completed: wholeNumber }),
   v.check(({ total, completed }) => completed <= total),
 )
-const postersSchema = v.object({ total: v.literal(1), completed: v.pipe(count, v.maxValue(1)) })
+const postersSchema = v.object({ total: v.literal(1), completed: v.pipe(wholeNumber, v.maxValue(1)) })
 const workState = v.picklist(['waiting', 'running', 'checking', 'blocked', 'completed'])
 
 const progressFields = v.object({

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
-import { sha256Digest } from '@/lib/decode'
+import { sha256Digest, wholeNumber } from '@/lib/decode'
 import { PromoWorkbenchError, workbenchDataError } from '../workbench-error'
-import { count, mediaRef, workbenchDecoder, type PromoMediaRef } from './fields'
+import { mediaRef, workbenchDecoder, type PromoMediaRef } from './fields'
 
 const MAX_IMAGE_BYTES = 8_388_608
 const MAX_ADDRESS_LENGTH = 12_582_912
@@ -18,7 +18,7 @@ const imageSchema = v.pipe(
     url: v.pipe(v.string(), v.maxLength(MAX_ADDRESS_LENGTH)),
     mime_type: v.picklist(['image/png', 'image/jpeg', 'image/webp']),
     sha256: sha256Digest,
-    byte_count: v.pipe(count, v.maxValue(MAX_IMAGE_BYTES)),
+    byte_count: v.pipe(wholeNumber, v.maxValue(MAX_IMAGE_BYTES)),
   }),
   v.check(({ url, mime_type: type }) => {
     const beginning = `data:${type};base64,`
@@ -39,12 +39,12 @@ export function decodePromoImagePayload(value: unknown, medium: PromoMediaRef): 
 }
 
 const renditionSchema = ({ side, bytes }: { side: number; bytes: number }) => {
-  const size = v.pipe(count, v.minValue(1), v.maxValue(side))
+  const size = v.pipe(wholeNumber, v.minValue(1), v.maxValue(side))
   return v.object({
     source: mediaRef,
     width: size,
     height: size,
-    byte_count: v.pipe(count, v.minValue(1), v.maxValue(bytes)),
+    byte_count: v.pipe(wholeNumber, v.minValue(1), v.maxValue(bytes)),
     url: v.pipe(v.string(), v.maxLength(4 * Math.ceil(bytes / 3) + 64)),
   })
 }

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
-import { count, creationMode, id, listOf, mediaRef, optional, text, workbenchDecoder } from './fields'
+import { wholeNumber } from '@/lib/decode'
+import { creationMode, id, listOf, mediaRef, optional, text, workbenchDecoder } from './fields'
 
 const runState = v.picklist(['queued', 'running', 'waiting', 'completed', 'blocked', 'unknown', 'cancelled'])
 
@@ -18,9 +19,9 @@ const operationFields = {
     'unknown',
     'cancelled',
   ]),
-  task: v.nullable(v.object({ id, revision: count, selection_revision: count })),
+  task: v.nullable(v.object({ id, revision: wholeNumber, selection_revision: wholeNumber })),
   run: v.nullable(
-    v.object({ id, revision: count, state: runState, issue_code: v.exactOptional(v.nullable(text(96))) }),
+    v.object({ id, revision: wholeNumber, state: runState, issue_code: v.exactOptional(v.nullable(text(96))) }),
   ),
   candidates: listOf(
     v.object({ candidate_set_ref: id, candidate_key: id, outputs: v.object({ image: mediaRef }) }),

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
-import { sha256Digest } from '@/lib/decode'
-import { id, orNull, text, versionRef, listOf, mediaRef, count, workbenchDecoder } from './fields'
+import { sha256Digest, wholeNumber } from '@/lib/decode'
+import { id, orNull, text, versionRef, listOf, mediaRef, workbenchDecoder } from './fields'
 import type { PromoVersionRef } from './fields'
 import { useViewSchema, type PromoUseView } from './asset-use'
 import { workbenchDataError } from '../workbench-error'
@@ -56,7 +56,7 @@ const asSent = <Schema extends v.GenericSchema>(schema: Schema) =>
 const personSchema = v.object({
   person_id: id,
   display_name: text(200),
-  composition_revision: count,
+  composition_revision: wholeNumber,
   base_library: v.nullable(versionRef),
   base_media: listOf(mediaRef, 32),
   periods: listOf(

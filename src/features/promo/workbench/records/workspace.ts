@@ -1,9 +1,8 @@
 import * as v from 'valibot'
-import { sha256Digest } from '@/lib/decode'
+import { sha256Digest, wholeNumber } from '@/lib/decode'
 import { requirementAgeStage } from '../requirement-rules'
 import {
   areUnique,
-  count,
   flag,
   id,
   listOf,
@@ -56,14 +55,14 @@ const coverageItemSchema = v.object({
     'confirmed_pending_registration',
   ]),
   required: flag,
-  binding_revision: count,
+  binding_revision: wholeNumber,
 })
 /** Whether something was chosen for a requirement. */
 export type PromoCoverageItem = v.InferOutput<typeof coverageItemSchema>
 
 const selectedAssetSchema = v.object({
   requirement_id: id,
-  binding_revision: count,
+  binding_revision: wholeNumber,
   library_version: versionRef,
   media: listOf(mediaRef, 16),
 })
@@ -81,14 +80,14 @@ const promptsSchema = v.pipe(
   v.object({
     state: v.picklist(['waiting-assets', 'pending', 'ready']),
     reference: orNull(versionRef),
-    group_count: v.pipe(count, v.maxValue(128)),
+    group_count: v.pipe(wholeNumber, v.maxValue(128)),
   }),
   v.check(({ state, reference, group_count: groups }) =>
     state === 'ready' ? reference !== null && groups > 0 : reference === null && groups === 0,
   ),
 )
 
-const handoffFields = { expected_handoff_revision: count, selection_operations: uniqueIds(LIMIT) }
+const handoffFields = { expected_handoff_revision: wholeNumber, selection_operations: uniqueIds(LIMIT) }
 const optionalFlag = v.optional(flag)
 
 const capabilitiesSchema = v.optional(
@@ -113,7 +112,7 @@ const workspaceFields = v.object({
   coverage: v.object({
     state: v.picklist(['ready', 'incomplete']),
     items: listOf(coverageItemSchema, LIMIT),
-    handoff_revision: count,
+    handoff_revision: wholeNumber,
     handoff: orNull(versionRef),
   }),
   operations: listOf(operationSchema, LIMIT),
@@ -193,7 +192,7 @@ export function decodePromoWorkspace(value: unknown): PromoWorkspace {
 }
 
 const resumeSchema = v.object({
-  coverage: v.object({ state: v.literal('ready'), handoff: versionRef, handoff_revision: count }),
+  coverage: v.object({ state: v.literal('ready'), handoff: versionRef, handoff_revision: wholeNumber }),
   video_generation: v.object({ state: videoStates }),
   generation_progress: v.optional(v.unknown()),
   video_start: v.optional(v.unknown()),

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filledTrimmed, lenient } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, lenient, positiveInteger, wholeNumber } from '@/lib/decode'
 import { readAloudRefSchema, replyItemSchema } from '../../api/chat-records'
 import { creationAnswerStateSchema } from '../../creation-answer-decode'
 import { creationDeliveryStateSchema, deliveryReceiptSchema } from '../../creation-delivery-decode'
@@ -27,7 +27,7 @@ const voiceMessageSchema = v.pipe(
     /** The latest attempt. */
     deliveryRequestId: lenient(id),
     /** Grows with every change of the delivery. */
-    deliveryRevision: v.optional(v.pipe(v.number(), v.safeInteger(), v.minValue(0))),
+    deliveryRevision: v.optional(wholeNumber),
     mediaId: trimmedOrNull,
     archiveState: lenient(v.picklist(ARCHIVE_STATES)),
     archiveFailureCode: trimmedOrNull,
@@ -63,7 +63,7 @@ export const decodeVoiceMessage = (value: unknown): VoiceMessageStatus | null =>
 const wholeReplySchema = v.object({
   ...replyItemSchema.entries,
   role: v.literal('assistant'),
-  seq: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+  seq: positiveInteger,
   text: v.string(),
   createdAt: v.string(),
 })

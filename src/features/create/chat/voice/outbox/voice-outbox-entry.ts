@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { filled, nonEmpty } from '@/lib/decode'
+import { filled, nonEmpty, wholeNumber } from '@/lib/decode'
 import { decodeCreationAnswerState, type CreationAnswerState } from '../../creation-answer-decode'
 import {
   decodeCreationDeliveryState,
@@ -34,7 +34,7 @@ const entrySchema = v.pipe(
     recordedAt: finite,
     updatedAt: finite,
     attempts: v.pipe(finite, v.minValue(0)),
-    deliveryRevision: v.optional(v.pipe(v.number(), v.safeInteger(), v.minValue(0))),
+    deliveryRevision: v.optional(wholeNumber),
     dispatchAttempted: v.optional(v.boolean()),
     retryAttemptId: v.optional(filled),
     inputTicket: v.optional(v.object({ attemptId: v.string() })),

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decode, filled } from '@/lib/decode'
+import { decode, filled, positiveInteger } from '@/lib/decode'
 import { unwrapData } from '../../../works/record-readers'
 import { dramaPath } from '../drama-service'
 
@@ -24,7 +24,7 @@ const leaseSchema = v.object({
   assetId: v.string(),
   episodeId: v.string(),
   mediaId: filled,
-  generation: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+  generation: positiveInteger,
   expiresAt: v.pipe(
     v.string(),
     v.check((instant) => Date.parse(instant) - Date.now() > LEAST_LEASE_MS),

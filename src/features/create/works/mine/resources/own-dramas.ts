@@ -1,6 +1,6 @@
 import * as v from 'valibot'
-import { filled } from '@/lib/decode'
-import { count, storedWorkFields, textOrNone } from '../../stored-work'
+import { filled, wholeNumber } from '@/lib/decode'
+import { storedWorkFields, textOrNone } from '../../stored-work'
 import { decodeWorkItem, type WorkItem } from '../../work-item'
 import { decodeReleasesList, decodeWorksList, mergeReleasesIntoWorks } from '../../work-lists'
 import { findWork, readStatus, type MineWorkResource } from './mine-resource'
@@ -8,7 +8,7 @@ import { findWork, readStatus, type MineWorkResource } from './mine-resource'
 const storedSchema = v.object({
   ...storedWorkFields,
   kind: v.literal('drama'),
-  draftSequence: count,
+  draftSequence: wholeNumber,
   reviewState: v.picklist(['not-submitted', 'pending', 'unknown']),
   visualStatus: v.optional(
     v.picklist(['unpublished', 'published', 'removed', 'pending', 'approved', 'conference-failed']),

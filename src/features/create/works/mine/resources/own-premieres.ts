@@ -2,8 +2,8 @@ import * as v from 'valibot'
 import { fetchMyPremieres, type MyPremiereItem } from '@/features/launch/apply/my-premieres'
 import { PREMIERE_STATES } from '@/features/launch/wire-rules'
 import { formatPremiereTime } from '@/lib/date-time'
-import { filled } from '@/lib/decode'
-import { count, textOrNone } from '../../stored-work'
+import { filled, wholeNumber } from '@/lib/decode'
+import { textOrNone } from '../../stored-work'
 import type { MineWorkResource } from './mine-resource'
 
 const storedSchema = v.object({
@@ -13,10 +13,10 @@ const storedSchema = v.object({
   slotLabel: v.string(),
   deadlineAt: v.string(),
   status: v.picklist(PREMIERE_STATES),
-  assistCount: count,
-  threshold: count,
-  remain: count,
-  watchReserveCount: v.nullish(count),
+  assistCount: wholeNumber,
+  threshold: wholeNumber,
+  remain: wholeNumber,
+  watchReserveCount: v.nullish(wholeNumber),
   cancelReason: textOrNone,
 } satisfies Record<keyof MyPremiereItem, v.GenericSchema>)
 

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import { fetchConsumerIdentity, type ConsumerProfile } from '@/features/account/consumer-profile'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
-import { filled } from '@/lib/decode'
-import { count, textOrNone } from '../../stored-work'
+import { filled, wholeNumber } from '@/lib/decode'
+import { textOrNone } from '../../stored-work'
 import type { MineResource } from './mine-resource'
 
 const texts = v.array(v.string())
@@ -35,11 +35,11 @@ const storedSchema = v.object({
   ),
   stats: v.optional(
     v.object({
-      followingCount: count,
-      followerCount: count,
-      likeCount: count,
-      releaseCount: count,
-      favoriteCount: v.optional(count),
+      followingCount: wholeNumber,
+      followerCount: wholeNumber,
+      likeCount: wholeNumber,
+      releaseCount: wholeNumber,
+      favoriteCount: v.optional(wholeNumber),
     }),
   ),
 } satisfies Record<keyof ConsumerProfile, v.GenericSchema>)
