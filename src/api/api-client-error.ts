@@ -106,6 +106,18 @@ export function isOutcomeUnknown(error: unknown): boolean {
   return !(error instanceof ApiClientError) || NO_ANSWER_CODES.includes(error.code)
 }
 
+/** True when the server has said no, and would say so again. After an `undecided` status it may still do it. */
+export function isRefusal(error: unknown, undecided: readonly number[] = [408, 429]): boolean {
+  const { status = 0 } = failureFacts(error)
+  return status >= 400 && status < 500 && !undecided.includes(status)
+}
+
+/** True when the signed-in person may not have it, or is signed in no more. */
+export function isAccessRefused(error: unknown): boolean {
+  const { status } = failureFacts(error)
+  return status === 401 || status === 403
+}
+
 /** The app's code for each code of the server. Any other one is judged by the response's status. */
 export const SERVER_CODE_TABLE: Readonly<Record<string, ApiErrorCode>> = {
   unauthorized: 'unauthorized',

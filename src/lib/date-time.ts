@@ -1,4 +1,4 @@
-const twoDigits = (part: number): string => String(part).padStart(2, '0')
+export const twoDigits = (part: number): string => String(part).padStart(2, '0')
 
 /** "09:05" on this phone's clock. */
 export const clockTime = (date: Date): string => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`

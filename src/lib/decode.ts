@@ -52,6 +52,8 @@ export const nonEmpty = v.pipe(v.string(), v.nonEmpty())
 export const textOrEmpty = v.fallback(v.optional(v.string(), ''), '')
 export const trimmedOrEmpty = v.fallback(v.optional(v.pipe(v.string(), v.trim()), ''), '')
 export const textIfGiven = lenient(v.string())
+export const flagOrFalse = v.fallback(v.optional(v.boolean(), false), false)
+export const numberOrZero = v.fallback(v.optional(v.number(), 0), 0)
 export const trimmedOrNull = lenientOrNull(filledTrimmed)
 export const sha256Digest = v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/))
 /** A moment that can be read, kept as it was sent. */

@@ -9,13 +9,14 @@ const hasText = (bytes: Uint8Array, at: number, text: string): boolean =>
   text.split('').every((character, place) => bytes[at + place] === character.charCodeAt(0))
 
 /** 0xc4, 0xc8 and 0xcc are tables, the others between begin a picture. */
-const isFrame = (marker: number): boolean => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
+export const isFrameMarker = (marker: number): boolean =>
+  marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
 
 function sizeOfJpeg(view: DataView): PictureHead['size'] {
   let at = 2
   while (at + 9 <= view.byteLength && view.getUint8(at) === 0xff) {
     const marker = view.getUint8(at + 1)
-    if (isFrame(marker)) return { height: view.getUint16(at + 5), width: view.getUint16(at + 7) }
+    if (isFrameMarker(marker)) return { height: view.getUint16(at + 5), width: view.getUint16(at + 7) }
     // Any number of these may fill the space before a marker.
     at += marker === 0xff ? 1 : 2 + view.getUint16(at + 2)
   }

@@ -1,5 +1,6 @@
-import { getConsumerSession, hasPendingAccountClosure } from '@/api/consumer-auth'
+import { hasPendingAccountClosure } from '@/api/consumer-auth'
 import { accountConnections } from '@/features/account/account-connections'
+import { hasConsumerSession } from '@/features/account/session-guard'
 import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { routePerf } from '@/features/consume/home/route-performance'
 import { emitAppVisibility } from '@/platform/app-visibility'
@@ -11,6 +12,7 @@ import { setPermissionForeground } from '@/platform/permissions'
 import { getLaunchRunner, listenNativeNewIntent, nativeLinkQueue, openWaitingLink, welcomeBack } from './app-bootstrap'
 import { START_LIMIT_MS } from './app-bootstrap/first-navigation'
 import { APP_STARTUP_ROUTE, STARTUP_HOME_ROUTE } from './app-bootstrap/home-target'
+import { isConsentReady } from './app-bootstrap/navigate-first'
 import { getSplashCloser } from './app-bootstrap/splash-closer'
 import { runLaunchOverride } from './launch-override'
 import { neighbours } from './neighbours'
@@ -56,7 +58,7 @@ export const appHooks: AppHooks = {
     emitAppVisibility('visible')
     hideNativeTabBar()
     void sessionRecovery.retry()
-    if (!isSignedIn()) return
+    if (!hasConsumerSession()) return
     neighbours.settlePendingApplePurchases?.()
     void restorePromoUploads()
   },
@@ -105,7 +107,7 @@ function startBackgroundWork(): void {
   nativeLinkQueue.ready()
   neighbours.checkLegalConsent?.()
   hasStarted = true
-  if (isSignedIn()) {
+  if (hasConsumerSession()) {
     neighbours.settlePendingApplePurchases?.()
     // When the app was first shown, nobody knew yet who is signed in.
     void restorePromoUploads()
@@ -136,14 +138,7 @@ function hideInboxBadge(): void {
 
 /** Asking for consent may open a page, so it has to wait until the start has opened its own. */
 async function startVoiceOutbox(): Promise<void> {
-  const isReady = isConsentReady() || (hasStarted && isSignedIn() && (await accountConnections.aiConsent?.ensure({})))
+  const isReady =
+    isConsentReady() || (hasStarted && hasConsumerSession() && (await accountConnections.aiConsent?.ensure({})))
   if (isReady) neighbours.voiceOutbox?.start()
-}
-
-function isConsentReady(): boolean {
-  return accountConnections.aiConsent?.isReady() ?? true
-}
-
-function isSignedIn(): boolean {
-  return Boolean(getConsumerSession().getAccessToken())
 }

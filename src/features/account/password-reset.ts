@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { clearAccountClosureRecovery, getConsumerApiClient } from '@/api/consumer-auth'
 import { accountFailure, type AccountFailure, type AccountResult } from './account-result'
 import { checkCode, checkCooldown, checkNewPassword, checkPhone, phoneE164Of } from './credential-rules'
@@ -74,11 +74,6 @@ function proofExpired(): AccountFailure {
 
 function networkFailure(): AccountFailure {
   return accountFailure('network', '网络异常，请稍后重试')
-}
-
-function isRefusal(error: unknown): boolean {
-  const status = failureFacts(error).status ?? 0
-  return status >= 400 && status < 500 && status !== 408 && status !== 429
 }
 
 async function finishReset(reply: unknown): Promise<AccountResult<PasswordResetReceipt>> {

@@ -6,14 +6,15 @@ import { decodeOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { writeLog } from '@/platform/log'
 import {
-  premiereEntrySchema,
-  publicDetailSchema,
-  ticketCommandSchema,
-  premiereTicketSchema,
+  isSameTicket,
   type PremiereEntry,
+  premiereEntrySchema,
   type PremierePublicDetail,
   type PremiereTicket,
+  premiereTicketSchema,
+  publicDetailSchema,
   type TicketCommandResult,
+  ticketCommandSchema,
   type TicketLocator,
   type TicketOperation,
 } from './tickets/entry-records'
@@ -110,8 +111,6 @@ export function createPremiereEntryClient(client: Pick<RequestClient, 'request'>
 
 const COMMAND_PATHS: Record<TicketOperation, string> = { check_in: 'check-in', seat: 'seat' }
 
-const isSameTicket = (found: TicketLocator, wanted: TicketLocator): boolean =>
-  found.premiereId === wanted.premiereId && found.ticketId === wanted.ticketId
 const ifSame = <T extends TicketLocator>(found: T | null, wanted: TicketLocator): T | null =>
   found && isSameTicket(found, wanted) ? found : null
 

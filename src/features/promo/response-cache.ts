@@ -1,3 +1,4 @@
+import { isAccessRefused } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import { estimateResponseSize } from './response-size'
 
@@ -33,8 +34,6 @@ function carriesPicture(value: unknown): boolean {
     isObjectRecord(part) && typeof part.url === 'string' && part.url.startsWith('data:image/')
   return isPicture(value) || (isObjectRecord(value) && isPicture(value.data))
 }
-
-const isRefusal = (error: unknown): boolean => isObjectRecord(error) && (error.status === 401 || error.status === 403)
 
 /**
  * Answers that screens ask for again and again. Old ones are shown at once while they are asked anew. Pictures don't age, and
@@ -116,7 +115,7 @@ export function createPromoResponseCache(isLive: () => boolean) {
     })
     entry.running = running
     running.catch((error: unknown) => {
-      if (entries.get(key) !== entry || entry.epoch !== epoch || !isRefusal(error)) return
+      if (entries.get(key) !== entry || entry.epoch !== epoch || !isAccessRefused(error)) return
       clear()
       if (isBackground) [...deniedListeners.keys()].forEach((listener) => listener(error))
     })

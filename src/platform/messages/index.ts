@@ -4,3 +4,6 @@ export type { ModalAnswer, ModalOptions, ToastOptions } from './message-state'
 export { default as MessageLayer } from './MessageLayer.vue'
 
 export const { showToast, hideToast, showModal, showActionSheet, cancelOpenModal, isModalOpen } = messages
+
+/** For what needs no answer. */
+export const showToastText = (text: string): void => void showToast({ text })

@@ -30,7 +30,7 @@ function hasUserGoneOn(url: string, kind: LaunchSource['kind']): boolean {
   return topPage()?.route === SIGN_IN_ROUTE && routePathOf(url) === SIGN_IN_ROUTE
 }
 
-function isConsentReady(): boolean {
+export function isConsentReady(): boolean {
   return accountConnections.aiConsent?.isReady() ?? true
 }
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull, wholeNumber } from '@/lib/decode'
 import { accountFailure, type AccountResult } from '../account-result'
@@ -17,11 +17,8 @@ const trimmed = v.pipe(
 
 const networkFailure = (message = '网络异常，请稍后重试') => accountFailure('network', message)
 const wrongCode = () => accountFailure('invalid_credentials', '验证码不正确')
-/** The service has looked at what was typed, and said no. */
-const isRefusal = (error: unknown): boolean => {
-  const status = failureFacts(error).status ?? 0
-  return status >= 400 && status < 500 && ![401, 408, 429].includes(status)
-}
+/** After these the service hasn't looked at the code. */
+const UNREAD_CODE = [401, 408, 429]
 
 /** Sends a code to the number that somebody has now. */
 export async function sendCurrentPhoneCode(): Promise<AccountResult<{ challengeId: string }>> {
@@ -54,7 +51,7 @@ export async function verifyCurrentPhoneForChange(
     const proof = decodeOrNull(v.object({ currentPhoneProof: trimmed }), data)
     return proof ? { ok: true, data: proof } : networkFailure('当前手机号验证结果无效，请重试')
   } catch (error) {
-    return isRefusal(error) ? wrongCode() : networkFailure()
+    return isRefusal(error, UNREAD_CODE) ? wrongCode() : networkFailure()
   }
 }
 
@@ -105,6 +102,6 @@ export async function changePhoneNumber(
     if (PROOF_CODES.includes(serverCode)) {
       return accountFailure('missing_token', '当前手机号验证已失效，请重新验证')
     }
-    return isRefusal(error) ? wrongCode() : networkFailure()
+    return isRefusal(error, UNREAD_CODE) ? wrongCode() : networkFailure()
   }
 }

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { filled, instant, lenientOrNull } from '@/lib/decode'
+import { filled, flagOrFalse, instant, lenientOrNull } from '@/lib/decode'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 
@@ -17,7 +17,6 @@ const share = (most: number) => v.optional(v.nullable(v.pipe(v.number(), v.minVa
 
 // What a comment can do without never costs the comment.
 const textOrNull = lenientOrNull(filled)
-const flag = v.fallback(v.optional(v.boolean(), false), false)
 
 const commentFields = {
   commentId: filled,
@@ -30,9 +29,9 @@ const commentFields = {
   rating,
   authorUserId: textOrNull,
   authorAvatarUrl: textOrNull,
-  isOwn: flag,
-  isWorkAuthor: flag,
-  isFriend: flag,
+  isOwn: flagOrFalse,
+  isWorkAuthor: flagOrFalse,
+  isFriend: flagOrFalse,
   replyCount: v.fallback(v.optional(count, 0), 0),
   replyToLabel: textOrNull,
 }

@@ -42,7 +42,8 @@ export const hasFailedAt = (project: MaybeProject, stage: AssetStage): boolean =
 export const hasGenerationFailedAt = (project: MaybeProject, stage: AssetStage): boolean =>
   project?.generation?.status === 'failed' && project.generation.stage === stage
 
-const UNASSESSED = ['readiness_not_assessed', 'outline_changed', 'outline_combo_changed']
+/** With one of these the material is still to be assessed. */
+export const UNASSESSED = ['readiness_not_assessed', 'outline_changed', 'outline_combo_changed']
 
 /** Whether there is enough to write the story is still being found out. */
 export function isReadinessAwaitingAssessment(project: MaybeProject): boolean {

@@ -2,13 +2,9 @@ import { computed, proxyRefs } from 'vue'
 import { openPage } from '@/platform/page-host'
 import { testScenarioState } from '../test-scenarios/test-scenario-state'
 import type { CreateTab } from './create-tab'
+import { ASSISTANT_ROLES } from './screen/assistant-roles'
 import { useWritingView, writingOperations } from './writing/writing-view'
 import type { ChatHistoryOperations, ChatOperations, ChatScreenView } from './screen/screen-types'
-
-const ROLES: Readonly<Record<string, string>> = {
-  'novel-architect': 'AI小说构架师',
-  'story-curator': 'AI故事资产整理师',
-}
 
 /** What the screen shows, one record for each room: a component is drawn again only for the rooms that it reads. */
 export function useScreenView(tab: CreateTab): ChatScreenView {
@@ -47,7 +43,7 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
       thinkingLabel: computed(
         () => interview.label.value || (conversation.foregroundPreparing.value ? '正在连接记者' : undefined),
       ),
-      assistantRole: computed(() => ROLES[conversation.activePreset.value]),
+      assistantRole: computed(() => ASSISTANT_ROLES[conversation.activePreset.value]),
       mayBeInterview: conversation.mayBeInterview,
     }),
     person: proxyRefs({

@@ -1,12 +1,10 @@
 import * as v from 'valibot'
-import { decode, decodeOrNull, lenient, readableEntries, textIfGiven, wholeNumber } from '@/lib/decode'
+import { decode, decodeOrNull, instant, lenient, readableEntries, textIfGiven, wholeNumber } from '@/lib/decode'
 import { parseJson } from '@/lib/parse-json'
 import { ceremonyRecordingSchema, isValidCeremonyRecording, type CeremonyRecording } from './ceremony-recording'
 import type { CeremonyDraft } from './draft-rules'
 
 const trimmed = (message: string) => v.pipe(v.string(message), v.trim(), v.nonEmpty(message))
-const isTime = (text: string): boolean => !Number.isNaN(Date.parse(text))
-const time = v.pipe(v.string(), v.check(isTime))
 const textOrNull = v.pipe(
   v.nullable(v.string()),
   v.transform((text) => text || null),
@@ -28,15 +26,15 @@ function draftSchemaOf(accountId: string) {
     uploadSessionId: textOrNull,
     sampleAssetId: textOrNull,
     voiceMode: lenient(v.picklist(['standard', 'custom'])),
-    voiceConsentAt: lenient(time),
+    voiceConsentAt: lenient(instant),
     price: lenient(v.object({ policyVersion: wholeNumber, maximumPoints: wholeNumber })),
-    updatedAt: time,
+    updatedAt: instant,
   })
 }
 
 /** Throws the first reason why this can't be kept for the account. */
 export function normalizeCeremonyDraft(draft: CeremonyDraft, accountId: string, nowMs = Date.now()): CeremonyDraft {
-  const updatedAt = isTime(draft.updatedAt) ? draft.updatedAt : new Date(nowMs).toISOString()
+  const updatedAt = v.is(instant, draft.updatedAt) ? draft.updatedAt : new Date(nowMs).toISOString()
   return decode(draftSchemaOf(accountId), { ...draft, updatedAt })
 }
 
@@ -53,7 +51,7 @@ const sampleSchema = v.object({
     v.transform((text) => text?.trim() || null),
   ),
   recording: ceremonyRecordingSchema,
-  submittedAt: time,
+  submittedAt: instant,
 })
 /** A take that the server speaks an author's words by. */
 export type SubmittedCeremonySample = Readonly<v.InferOutput<typeof sampleSchema>>

@@ -1,9 +1,17 @@
 import * as v from 'valibot'
 import { formatPremiereTime } from '@/lib/date-time'
-import { decodeOrNull, filled, lenient, lenientOrNull, textIfGiven, textOrEmpty, wholeNumber } from '@/lib/decode'
+import {
+  decodeOrNull,
+  filled,
+  lenient,
+  lenientOrNull,
+  numberOrZero,
+  textIfGiven,
+  textOrEmpty,
+  wholeNumber,
+} from '@/lib/decode'
 import { normalizePremiereState } from '../wire-rules'
 
-const countOrZero = v.fallback(v.optional(v.number(), 0), 0)
 const isPremiereTime = (text: string): boolean => formatPremiereTime(text) !== null
 
 const slotOfferSchema = v.pipe(
@@ -14,8 +22,8 @@ const slotOfferSchema = v.pipe(
     startsAt: v.pipe(v.string(), v.check(isPremiereTime)),
     deadlineAt: lenient(v.pipe(v.string(), v.check(isPremiereTime))),
     deadlineHours: lenient(v.number()),
-    capacity: countOrZero,
-    reservedCount: countOrZero,
+    capacity: numberOrZero,
+    reservedCount: numberOrZero,
   }),
   v.transform(({ slotId, startsAt, deadlineAt, deadlineHours, capacity, reservedCount }) => ({
     slotId,
@@ -36,10 +44,10 @@ const lockSnapshotSchema = v.pipe(
   v.object({
     premiereId: v.string(),
     state: v.optional(v.unknown()),
-    assistCount: countOrZero,
+    assistCount: numberOrZero,
     threshold: lenient(v.number()),
     ruleSnapshot: lenient(v.object({ assistThreshold: v.number() })),
-    revision: countOrZero,
+    revision: numberOrZero,
     slotLabel: textIfGiven,
     slotId: textOrEmpty,
     dramaTitle: textOrEmpty,

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { lenient, lenientOrNull } from '@/lib/decode'
+import { flagOrFalse, lenient, lenientOrNull } from '@/lib/decode'
 import {
   decodeAt,
   filledField,
@@ -37,12 +37,11 @@ const stageSchema = openRecord({
 })
 export type LiveStage = Readonly<v.InferOutput<typeof stageSchema>>
 
-const onlyIfTrue = v.fallback(v.optional(v.boolean(), false), false)
 const screeningSchema = openRecord({
   title: textOrNullField,
   movedCount: wholeNumberField(0),
-  hasMoved: onlyIfTrue,
-  canMove: onlyIfTrue,
+  hasMoved: flagOrFalse,
+  canMove: flagOrFalse,
 })
 export type ScreeningSummary = Readonly<v.InferOutput<typeof screeningSchema>>
 

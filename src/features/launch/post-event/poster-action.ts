@@ -1,4 +1,5 @@
 import { settleWithin } from '@/lib/settle-within'
+import { nativeErrorText } from '../native-error-text'
 import type { PosterDownload } from './poster-download'
 import { ANSWER_MS, type PosterPort } from './poster-port'
 
@@ -27,13 +28,8 @@ export async function runPosterAction(action: PosterAction, poster: PosterDownlo
     if (action === 'share') return '已打开分享，请在目标应用中确认发送'
     return port.platform === 'app' ? '海报已保存到相册' : '已发起海报下载，请查看浏览器下载记录'
   } catch (error) {
-    const text = textOf(error)
+    const text = nativeErrorText(error)
     if (/cancel|abort/i.test(text)) return '已取消操作'
     return text.endsWith('outcome_unknown') ? UNKNOWN[action] : FAILED[action]
   }
-}
-
-function textOf(error: unknown): string {
-  if (error instanceof Error) return error.message
-  return typeof error === 'object' && error && 'errMsg' in error ? String(error.errMsg) : String(error)
 }

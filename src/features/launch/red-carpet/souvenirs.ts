@@ -1,4 +1,5 @@
 import { settleWithin } from '@/lib/settle-within'
+import { nativeErrorText } from '../native-error-text'
 import type { RedCarpetClient } from './red-carpet-client'
 import { RED_CARPET_ANGLES, type RedCarpetJob } from './red-carpet-records'
 
@@ -114,16 +115,11 @@ const unanswered = (action: 'save' | 'share', completed: number): string =>
     : `已确认 ${completed}/3 张，当前保存结果未确认，请查看相册或下载记录`
 
 function runEndOf(error: unknown, action: 'save' | 'share', completed: number): RunEnd {
-  const text = textOf(error)
+  const text = nativeErrorText(error)
   if (/cancel|abort/i.test(text)) return new RunEnd('cancelled', '已取消操作')
   if (action === 'share') return new RunEnd('failed', '当前安装包或设备不支持图片分享，可先保存纪念照')
   if (/permission|denied|auth.*deny/i.test(text)) {
     return new RunEnd('failed', '未获得相册写入权限，请在系统设置中允许后重试')
   }
   return new RunEnd('failed', `已保存 ${completed}/3 张，其余图片未能保存，请重试`)
-}
-
-function textOf(error: unknown): string {
-  if (error instanceof Error) return error.message
-  return typeof error === 'object' && error && 'errMsg' in error ? String(error.errMsg) : String(error)
 }

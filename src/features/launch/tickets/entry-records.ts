@@ -14,6 +14,8 @@ export interface TicketLocator {
   premiereId: string
   ticketId: string
 }
+export const isSameTicket = (found: TicketLocator, wanted: TicketLocator): boolean =>
+  found.premiereId === wanted.premiereId && found.ticketId === wanted.ticketId
 
 export const premiereEntrySchema = v.strictObject({
   premiereId: strictId,

@@ -20,7 +20,7 @@ import {
   type ParticipationReceipt,
   type ProofScope,
 } from './participant-records'
-import type { TicketLocator } from './entry-records'
+import { isSameTicket, type TicketLocator } from './entry-records'
 
 /** The kind is the server's own code where it gave one. */
 export type ParticipantFailure = Failure<string>
@@ -124,7 +124,7 @@ export function createParticipantClient(client: Pick<RequestClient, 'request'>) 
         withQuery(premierePath(premiereId, 'ticket'), { ticketId }),
         options,
         participantTicketSchema,
-        (data) => isTicket(data, request),
+        (data) => isSameTicket(data, request),
       )
     },
 
@@ -139,15 +139,12 @@ export function createParticipantClient(client: Pick<RequestClient, 'request'>) 
       const path = premierePath(premiereId, `ticket/${operation}`)
       const eventType = operation === 'check-in' ? 'premiere.ticket.checked_in' : 'premiere.ticket.seated'
       const isExpected = ({ commandReceipt, ticket }: ParticipantTicketCommandResult) =>
-        commandReceipt.eventType === eventType && isTicket(ticket, request)
+        commandReceipt.eventType === eventType && isSameTicket(ticket, request)
       const options = post({ ticketId, idempotencyKey, participantProof }, signal)
       return ask(path, options, participantCommandSchema, isExpected)
     },
   }
 }
-
-const isTicket = (found: TicketLocator, wanted: TicketLocator): boolean =>
-  found.premiereId === wanted.premiereId && found.ticketId === wanted.ticketId
 
 /** Answers with a credential in them must never lie in a browser's cache. */
 const mayNotBeStored = (headers: HeaderLookup | undefined): boolean =>

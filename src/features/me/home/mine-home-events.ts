@@ -3,8 +3,7 @@ import type { MineStoryItem } from '@/features/create/works/mine-stories'
 import type { MineResourceKind, WorksTab } from '@/features/create/works/mine/mine-resource-kinds'
 import type { WorkItem } from '@/features/create/works/work-item'
 import type { PromoVideoListItem } from '@/features/create/works/work-lists'
-
-export type MinePremiereAction = 'invite-support' | 'invite-watch' | 'reapply'
+import type { PremiereActionKind } from './cards/premiere-card'
 
 /** What somebody can want in the me tab. Its page does it. */
 export interface MineHomeEvents {
@@ -38,7 +37,7 @@ export interface MineHomeEvents {
   'play-promo': [promo: PromoVideoListItem]
   'share-promo': [promo: PromoVideoListItem]
   'open-premiere': [premiereId: string]
-  'premiere-action': [wish: { premiereId: string; action: MinePremiereAction }]
+  'premiere-action': [wish: { premiereId: string; action: PremiereActionKind }]
   'retry-region': [resource: MineResourceKind]
   'load-more-stories': []
   /** The works in sight that are still under review. */

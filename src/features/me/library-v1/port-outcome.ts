@@ -1,5 +1,4 @@
 import { chineseTextOr } from '@/lib/chinese-text'
-import { showToast } from '@/platform/messages'
 import { AssetLibraryPortError, type AssetLibraryErrorCode } from './asset-library-port'
 
 export interface PortFailure {
@@ -19,6 +18,3 @@ export const outcomeOf = <Data>(call: Promise<Data>): Promise<PortOutcome<Data>>
       message: chineseTextOr(error instanceof Error && error.message, '操作未完成，请重试'),
     }),
   )
-
-/** For what needs no answer. */
-export const tellUser = (text: string): void => void showToast({ text })

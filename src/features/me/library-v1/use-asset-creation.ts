@@ -1,5 +1,6 @@
 import { shallowReadonly, shallowRef } from 'vue'
 import type { ImagePicker } from '@/features/images/use-image-picker'
+import { showToastText } from '@/platform/messages'
 import { createAssetDraft, validateAssetDraft, type AssetDraft } from './asset-draft'
 import {
   createLibraryOperationKey,
@@ -8,7 +9,7 @@ import {
   type AssetPhotoSlot,
 } from './asset-records'
 import type { LibraryRoom } from './library-room'
-import { outcomeOf, tellUser } from './port-outcome'
+import { outcomeOf } from './port-outcome'
 import { rememberUnknownOperation } from './unknown-operations'
 
 interface CreationOptions {
@@ -31,7 +32,7 @@ export function useAssetCreation(room: LibraryRoom, { picker, onStarted, onUnkno
   const isLocked = (): boolean => room.isBusy.value || createdId.value !== null
 
   function begin(kind: AssetKind): void {
-    if (!port.preview) return tellUser('资产库服务暂未开放')
+    if (!port.preview) return showToastText('资产库服务暂未开放')
     room.enter('form')
     draft.value = createAssetDraft(kind)
     draftKey = createLibraryOperationKey()
@@ -54,7 +55,7 @@ export function useAssetCreation(room: LibraryRoom, { picker, onStarted, onUnkno
       count: 1,
       success: ([path = '']) => void (isCurrent() && readPhoto(slot, path, isCurrent)),
       fail({ errMsg, userMessage }) {
-        if (!/cancel/i.test(errMsg)) tellUser(userMessage || '无法读取照片，请重新选择')
+        if (!/cancel/i.test(errMsg)) showToastText(userMessage || '无法读取照片，请重新选择')
       },
     })
   }
@@ -65,7 +66,7 @@ export function useAssetCreation(room: LibraryRoom, { picker, onStarted, onUnkno
     if (!isCurrent()) return
     selecting.value = null
     if (outcome.ok) change({ sourcePhotos: { ...draft.value.sourcePhotos, [slot]: outcome.data } })
-    else tellUser(outcome.message)
+    else showToastText(outcome.message)
   }
 
   async function submit(): Promise<void> {

@@ -1,7 +1,8 @@
 import { shallowReadonly, shallowRef } from 'vue'
+import { showToastText } from '@/platform/messages'
 import { ASSET_PERIODS, createLibraryOperationKey, type AssetLibraryRecord, type AssetPeriod } from './asset-records'
 import type { LibraryRoom } from './library-room'
-import { outcomeOf, tellUser, type PortFailure } from './port-outcome'
+import { outcomeOf, type PortFailure } from './port-outcome'
 import { reconcileUnknownGeneration, rememberUnknownOperation, unknownOperationKeyOf } from './unknown-operations'
 
 interface DetailOptions {
@@ -44,7 +45,7 @@ export function useAssetDetail(room: LibraryRoom, { dropAll, onRemoved }: Detail
   async function refresh(): Promise<void> {
     if (!asset.value) return
     await read(asset.value.assetId, ({ message }) => {
-      if (asset.value) tellUser(message)
+      if (asset.value) showToastText(message)
       else error.value = message
     })
   }
@@ -75,7 +76,7 @@ export function useAssetDetail(room: LibraryRoom, { dropAll, onRemoved }: Detail
       if (!isCurrent()) return
       if (outcome.ok) show(outcome.data)
       else if (outcome.code === 'unknown') show(drawn)
-      else tellUser(outcome.message)
+      else showToastText(outcome.message)
     })
   }
 

@@ -1,9 +1,10 @@
 import { computed, shallowRef } from 'vue'
 import { createListGroup } from '@/components/list/list-group'
 import { createPagedList, type PagedList } from '@/components/list/paged-list'
+import { showToastText } from '@/platform/messages'
 import type { AssetLibraryPage, AssetLibraryPort } from './asset-library-port'
 import { ASSET_KINDS, isBeingDrawn, type AssetKind } from './asset-records'
-import { outcomeOf, tellUser, type PortFailure } from './port-outcome'
+import { outcomeOf, type PortFailure } from './port-outcome'
 import { reconcileUnknownGeneration } from './unknown-operations'
 
 /** One list for each kind of asset. What was loaded once is shown at once, and read again. */
@@ -53,7 +54,7 @@ export function useAssetLists(port: AssetLibraryPort) {
     const { page, failed } = asked.state.value
     if (hasWorked && page) counts.value = page.counts
     if (failed?.why.code === 'forbidden') dropAll(asked)
-    else if (failed?.load === 'more') tellUser(failed.why.message)
+    else if (failed?.load === 'more') showToastText(failed.why.message)
   }
 
   /** Nothing that was read may be shown any more. What a list has to say of it stays. */

@@ -1,12 +1,13 @@
 import { computed, onScopeDispose, shallowReadonly, shallowRef, watch } from 'vue'
 import { anyFileChooser } from '@/platform/choose-file'
 import { fileFacts } from '@/platform/file-facts'
+import { showToastText } from '@/platform/messages'
 import { removeVoiceFile } from '@/platform/recorder/voice-take'
 import type { AssetMediaSource } from './asset-library-port'
 import { createLibraryOperationKey, type AssetLibraryRecord, type AssetMediaRef } from './asset-records'
 import { createAssetVoiceRecorder, type VoiceRecorderPhase } from './asset-voice-recorder'
 import type { LibraryRoom } from './library-room'
-import { outcomeOf, tellUser } from './port-outcome'
+import { outcomeOf } from './port-outcome'
 import { probeAudioFile } from './probe-audio-file'
 import { useVoicePlayer } from './use-voice-player'
 
@@ -38,7 +39,7 @@ export function useAssetVoice(room: LibraryRoom, { asset, onSaved }: VoiceOption
     purpose: 'microphone-asset-library',
     onPhase: follow,
     onTake: (take) => (isWanted() ? choose(take) : removeVoiceFile(take.filePath)),
-    onError: (message) => void (room.isActive.value && tellUser(message)),
+    onError: (message) => void (room.isActive.value && showToastText(message)),
   })
 
   const isWanted = (): boolean => room.isActive.value && asset()?.assetId === spokenFor
@@ -85,16 +86,16 @@ export function useAssetVoice(room: LibraryRoom, { asset, onSaved }: VoiceOption
   async function upload(): Promise<void> {
     if (!isIdle() || checking.value) return
     const pick = anyFileChooser()
-    if (!pick) return tellUser('当前设备可使用录音采集声音')
+    if (!pick) return showToastText('当前设备可使用录音采集声音')
     const isCurrent = room.capture()
     const path = await pick(AUDIO_ENDINGS).catch((error: unknown) => {
       const isCancelled = error instanceof Error && /cancel/i.test(error.message)
-      if (!isCancelled && isCurrent()) tellUser('无法读取音频，请重试或使用录音')
+      if (!isCancelled && isCurrent()) showToastText('无法读取音频，请重试或使用录音')
       return null
     })
     if (path === null) return
     if (!isCurrent()) return removeVoiceFile(path)
-    if (!path) return tellUser('无法读取音频，请重新选择')
+    if (!path) return showToastText('无法读取音频，请重新选择')
     await check(path, isCurrent)
   }
 
@@ -107,7 +108,7 @@ export function useAssetVoice(room: LibraryRoom, { asset, onSaved }: VoiceOption
     if (checking.value === probe) checking.value = null
     if (isWantedYet && !problem) return choose(source)
     removeVoiceFile(path)
-    if (isWantedYet) tellUser(problem)
+    if (isWantedYet) showToastText(problem)
   }
 
   async function save(): Promise<void> {
@@ -118,15 +119,15 @@ export function useAssetVoice(room: LibraryRoom, { asset, onSaved }: VoiceOption
       if (!prepared.value) {
         const media = await outcomeOf(port.prepareMedia(source, 'audio', createLibraryOperationKey()))
         if (!isCurrent()) return
-        if (!media.ok) return tellUser(media.message)
+        if (!media.ok) return showToastText(media.message)
         prepared.value = media.data
       }
       const saved = await outcomeOf(port.saveVoice(shown.assetId, prepared.value, shown.revision))
       if (!isCurrent()) return
-      if (!saved.ok) return tellUser(saved.message)
+      if (!saved.ok) return showToastText(saved.message)
       onSaved(saved.data)
       choose(null)
-      tellUser('声音已保存')
+      showToastText('声音已保存')
     })
   }
 

@@ -1,8 +1,8 @@
 import { shallowReadonly, shallowRef, watch } from 'vue'
 import { createAudioPlayer, type AudioPlayer, type AudioPlayerEvent } from '@/platform/audio-player'
+import { showToastText } from '@/platform/messages'
 import { localPathOf } from '@/platform/reader-audio'
 import { useVoice } from '@/platform/use-voice'
-import { tellUser } from './port-outcome'
 
 /** Plays one sound, from wherever one wants. Times are in seconds. */
 export function useVoicePlayer(url: () => string) {
@@ -16,7 +16,7 @@ export function useVoicePlayer(url: () => string) {
     if (!player) return
     if (event === 'playing') isPlaying.value = true
     if (event === 'paused' || event === 'stopped' || event === 'ended' || event === 'failed') isPlaying.value = false
-    if (event === 'failed' && isWanted) tellUser('声音暂时无法播放')
+    if (event === 'failed' && isWanted) showToastText('声音暂时无法播放')
     duration.value = player.durationSeconds()
     position.value = event === 'ended' ? 0 : player.positionSeconds()
   }

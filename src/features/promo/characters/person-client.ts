@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { isAccessRefused } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { withQuery } from '@/lib/query'
 import { createUuid } from '@/platform/random'
@@ -34,11 +34,6 @@ const KEPT_READS: ReadonlySet<string> = new Set(['person', 'person-image', 'view
 /** The server asks for the session again while it works on these. */
 const LONG_WRITES = /\/(person-use-views|person-uses)$/
 const TOKEN_MUST_LAST_MS = 120_000
-
-const isRefusal = (failure: unknown): boolean => {
-  const { status } = failureFacts(failure)
-  return status === 401 || status === 403
-}
 
 function isTokenEnding(): boolean {
   const left = Date.parse(getConsumerSession().getAccessExpiresAt() ?? '') - Date.now()
@@ -89,7 +84,7 @@ export function createPersonWorkbenchClient(creationId: string, ownerId: string)
     } catch (failure) {
       check()
       const isOfNow = body !== undefined || round === readRound
-      if (isOfNow && isRefusal(failure)) cache.clear()
+      if (isOfNow && isAccessRefused(failure)) cache.clear()
       throw failure
     } finally {
       if (body) forgetProduction(cache, creationId)

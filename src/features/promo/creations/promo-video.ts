@@ -86,7 +86,7 @@ export function isPromoFixtureQuery(query: PromoFixtureQuery): boolean {
   return [visualSeed, sandbox, forceBlockedByEnvironment].some(isOn) || textOr(simulate).trim() !== ''
 }
 
-const videoPath = (assetId: string): string => `/api/v1/promo-videos/${encodeURIComponent(assetId)}`
+export const promoVideoPath = (assetId: string): string => `/api/v1/promo-videos/${encodeURIComponent(assetId)}`
 
 /** For logs: screens have words of their own. */
 function failed(error: unknown, fallback: string): { ok: false; kind: string; message: string } {
@@ -105,8 +105,8 @@ export async function fetchPromoVideoMeta(
   if (!assetId) return { ok: false, kind: 'context', message: '缺少宣发视频信息，请从我的作品重新进入' }
   try {
     const [path, method] = options.refreshVod
-      ? [`${videoPath(assetId)}/vod:refresh`, 'POST' as const]
-      : [videoPath(assetId), 'GET' as const]
+      ? [`${promoVideoPath(assetId)}/vod:refresh`, 'POST' as const]
+      : [promoVideoPath(assetId), 'GET' as const]
     const { data } = await getConsumerApiClient().request(path, { method })
     if (isObjectRecord(data) && typeof data.assetId === 'string') {
       return { ok: true, data: decodePromoVideo(data, data.assetId) }
@@ -132,7 +132,7 @@ export async function retryPromoVod(
   { mediaId, generation, attempt }: PromoVodRetryTicket,
 ): Promise<PromoVideoResult<{ vodState: PromoVodState }>> {
   try {
-    const { data } = await getConsumerApiClient().request(`${videoPath(assetId.trim())}/vod:retry`, {
+    const { data } = await getConsumerApiClient().request(`${promoVideoPath(assetId.trim())}/vod:retry`, {
       method: 'POST',
       headers: { 'Idempotency-Key': ['promo-vod-retry', assetId, mediaId, generation, attempt].join(':') },
     })

@@ -1,13 +1,12 @@
 import { ApiClientError, failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
+import { promoVideoPath } from '../creations/promo-video'
 import { isGone } from './upload-errors'
-
-const pathOf = (assetId: string): string => `/api/v1/promo-videos/${encodeURIComponent(assetId)}`
 
 /** Deletes a promo video with everything that was uploaded for it. */
 export async function discardPromo(assetId: string): Promise<void> {
-  const { status } = await getConsumerApiClient().request(pathOf(assetId), { method: 'DELETE' })
+  const { status } = await getConsumerApiClient().request(promoVideoPath(assetId), { method: 'DELETE' })
   // Any other answer, a friendly one too, doesn't say that the video is gone.
   if (status !== 204) throw new ApiClientError('unknown_error', '删除宣发视频未获得确认', { status })
   notifyWorkListsChanged('promos')
@@ -36,7 +35,7 @@ export async function deletePromoVideo(
 /** Undefined when the server can't be asked. */
 async function hasPromo(assetId: string): Promise<boolean | undefined> {
   try {
-    await getConsumerApiClient().request(pathOf(assetId))
+    await getConsumerApiClient().request(promoVideoPath(assetId))
     return true
   } catch (error) {
     return isGone(error) ? false : undefined

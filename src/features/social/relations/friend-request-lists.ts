@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decode, filled } from '@/lib/decode'
+import { decode, filled, positiveInteger, wholeNumber } from '@/lib/decode'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
@@ -67,8 +67,6 @@ function readIncoming(sent: unknown): FriendRequestItem[] {
   return [{ requestId, userId, name, description, avatarUrl: httpUrlOrNull(avatarUrl), action: 'accept' }]
 }
 
-const whole = (least: number) => v.pipe(v.number(), v.safeInteger(), v.minValue(least))
-
 const outgoingSchema = v.message(
   v.pipe(
     v.object({
@@ -93,7 +91,7 @@ const outgoingSchema = v.message(
   BAD_ITEM,
 )
 const pageSchema = v.message(
-  v.object({ page: whole(1), total: whole(0), hasMore: v.boolean(), items: v.array(v.unknown()) }),
+  v.object({ page: positiveInteger, total: wholeNumber, hasMore: v.boolean(), items: v.array(v.unknown()) }),
   BAD_PAGE,
 )
 

@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { isObjectRecord } from '@/lib/object-record'
+import { isAccessRefused } from '@/api/api-client-error'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { usePageVisit } from '@/features/account/page-visit'
 import { requireCreatorSession, type CreatorAdmission } from '@/features/account/session-guard'
@@ -7,8 +7,6 @@ import { onShow, usePage } from '@/platform/page-host'
 
 const UNREAD = '暂时无法读取，请重试'
 const NOT_ALLOWED = '当前暂时无法读取，请验证登录后重试'
-
-const isRefusal = (error: unknown): boolean => isObjectRecord(error) && (error.status === 401 || error.status === 403)
 
 /**
  * What a page about a creator's money shows, read anew at each visit. It stays while it is read again, also without a network,
@@ -43,7 +41,7 @@ export function useWithdrawalPageLoad<Data>(read: () => Promise<Data>) {
       if (isCurrent()) data.value = next
     } catch (reason) {
       if (!isCurrent()) return
-      if (isRefusal(reason)) lose(NOT_ALLOWED)
+      if (isAccessRefused(reason)) lose(NOT_ALLOWED)
       else keep()
     }
   }

@@ -2,7 +2,7 @@ import { shallowRef, watch } from 'vue'
 import { isOutcomeUnknown } from '@/api/api-client-error'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
-import { showToast } from '@/platform/messages'
+import { showToastText } from '@/platform/messages'
 import { reopenAfterWelcome } from '../../danmaku/composer-after-welcome'
 import { createDanmakuClientMessageId } from '../../danmaku/danmaku-client-message-id'
 import { consumeDanmakuLoginIntent, stashDanmakuLoginIntent } from '../../danmaku/danmaku-login-intent'
@@ -234,5 +234,3 @@ export function createHomeDanmaku(core: HomeFeedCore, transport = createDanmakuT
     expired: (renderId: string) => binding?.timeline.removeActive(renderId),
   }
 }
-
-const showToastText = (text: string): void => void showToast({ text })

@@ -28,7 +28,7 @@ export const chatErrorSeq = (error: unknown): number | undefined => readFailure(
 
 export const isChatMissing = (error: unknown): boolean => chatErrorCode(error) === 'creation_chat_not_found'
 
-const TURN_FAILURE_CODES = ['creation_chat_turn_failed', 'creation_chat_empty_reply']
+export const TURN_FAILURE_CODES = ['creation_chat_turn_failed', 'creation_chat_empty_reply']
 const UNAVAILABLE_CODES = [
   'creation_chat_unavailable',
   'creation_chat_upstream_error',

@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import * as v from 'valibot'
+import { isRefusal } from '@/api/api-client-error'
 import { decodeOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { createUuid } from '@/platform/random'
@@ -7,7 +8,7 @@ import { storage } from '@/platform/storage'
 import { creationPath, postCreation, requestCreation } from '../api/creation-request'
 import { decodeInterviewExportJob, type InterviewExport, type InterviewExportJob } from '../history/interview-export'
 import { createInterviewRuns } from './interview-runs'
-import { isRefusal, type HandoffContext } from './use-m2-handoff'
+import type { HandoffContext } from './use-m2-handoff'
 
 const INTENT_LIFE_MS = 86_400_000
 const POLL_MS = 2000

@@ -1,5 +1,5 @@
 import { onScopeDispose, shallowRef, watch } from 'vue'
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { createUuid } from '@/platform/random'
 import { creationPath, postCreation, requestCreation } from '../api/creation-request'
 import { createInterviewRuns } from './interview-runs'
@@ -17,11 +17,6 @@ const POLL_MS = 2000
 const SLOW_POLL_MS = 10_000
 
 const statusOf = (error: unknown): number => failureFacts(error).status ?? 0
-/** The server has refused: it would refuse a repetition, too. */
-export const isRefusal = (error: unknown): boolean => {
-  const status = statusOf(error)
-  return status >= 400 && status < 500 && status !== 408 && status !== 429
-}
 
 const handoffPath = (chatId: string): string => creationPath`/chats/${chatId}/m2`
 

@@ -1,3 +1,4 @@
+import { TURN_FAILURE_CODES } from '../conversation/chat-errors'
 import { markdownOf } from '../messages/assistant-replies'
 import type { ChatDisplayMessage, TurnStatus } from '../messages/display-message'
 import { insertAt, replaceRow, type Rows } from '../messages/row-list'
@@ -54,7 +55,6 @@ const FAILURE_LABELS: Readonly<Record<string, string>> = {
   creation_chat_empty_reply: '暂时没有收到回复',
 }
 /** The reply was begun, so its row can still say what went wrong. */
-const REPLY_FAILURES = ['creation_chat_turn_failed', 'creation_chat_empty_reply']
 
 export const userRowId = (turn: PendingTurn): string => `u-${messageIdOf(turn)}`
 export const replyRowId = ({ clientRequestId }: PendingTurn): string => `ai-${clientRequestId}`
@@ -177,7 +177,7 @@ const OFFERS_RELOAD: readonly MessageStep[] = ['resting', 'checking', 'paused', 
 function openStatus({ turn, step, errorCode, isAcknowledged }: OpenMessage, isKnown: boolean): Described {
   const isFailed = step === 'over'
   const { inputScopeChanged = false } = turn
-  const isAnswered = !inputScopeChanged && (!errorCode || REPLY_FAILURES.includes(errorCode))
+  const isAnswered = !inputScopeChanged && (!errorCode || TURN_FAILURE_CODES.includes(errorCode))
   const code = errorCode ?? (inputScopeChanged ? 'creation_input_scope_changed' : undefined)
   return {
     kind: isFailed ? 'failed' : MOVING.includes(step) ? 'waiting' : 'unavailable',

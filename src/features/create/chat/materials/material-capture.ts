@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenientOrNull, textOrEmpty, wholeNumber } from '@/lib/decode'
+import { decodeOrNull, lenientOrNull, numberOrZero, textOrEmpty, wholeNumber } from '@/lib/decode'
 import { creationPath, requestCreation } from '../api/creation-request'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import type { MaterialCount } from '../messages/material-count'
@@ -100,7 +100,6 @@ export const replaceAssistantReply = (
 export const fetchMaterialSummary = ({ chatId, messageSeq }: CaptureTarget, signal?: AbortSignal): Promise<unknown> =>
   requestCreation(`${creationPath`/chats/${chatId}/material-summary`}?messageSeq=${messageSeq}`, { signal })
 
-const number = v.fallback(v.optional(v.number(), 0), 0)
 const NOTHING_QUEUED = { lastQueuedSeq: -1, readyThroughSeq: -1, status: '', pendingCount: 0, failedCount: 0 }
 const summarySchema = v.object({
   targetStatus: textOrEmpty,
@@ -111,8 +110,8 @@ const summarySchema = v.object({
       lastQueuedSeq: v.fallback(v.number(), -1),
       readyThroughSeq: v.fallback(v.number(), -1),
       status: textOrEmpty,
-      pendingCount: number,
-      failedCount: number,
+      pendingCount: numberOrZero,
+      failedCount: numberOrZero,
     }),
     NOTHING_QUEUED,
   ),

@@ -5,8 +5,8 @@ import type { VoiceOutboxEntry } from '../voice/outbox/voice-outbox-entry'
 import { formatDurationMmSs } from '../voice/outbox/voice-readers'
 import { decodeWaveform, type Waveform } from '../voice/waveform'
 
-const ARCHIVE_STATES = ['pending', 'ready', 'failed'] as const
-const WAVEFORM_STATES = ['pending', 'ready', 'failed', 'absent'] as const
+export const ARCHIVE_STATES = ['pending', 'ready', 'failed'] as const
+export const WAVEFORM_STATES = ['pending', 'ready', 'failed', 'absent'] as const
 type ArchiveState = (typeof ARCHIVE_STATES)[number]
 type WaveformState = (typeof WAVEFORM_STATES)[number]
 

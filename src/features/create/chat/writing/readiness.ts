@@ -1,8 +1,7 @@
-import { isReadinessAwaitingAssessment } from '../../project/asset-reading'
+import { isReadinessAwaitingAssessment, UNASSESSED } from '../../project/asset-reading'
 import type { CreationProject } from '../../project/creation-project'
 import { readTexts } from './contract-lines'
 
-const UNDER_ASSESSMENT = ['readiness_not_assessed', 'outline_changed', 'outline_combo_changed']
 const CHECKING = '正在核对素材，稍后这里会出现确认卡。'
 const NOT_CHECKED = '这次没能完成素材核对，可以稍后再试一次。'
 
@@ -41,6 +40,6 @@ const sceneWithoutMaterial = (blocker: string): string | undefined =>
 
 export function contractReadinessState({ readiness }: CreationProject): 'ready' | 'blocked' | 'pending' {
   if (readiness.ready) return 'ready'
-  const isAssessed = !readiness.blockers.some((blocker) => UNDER_ASSESSMENT.includes(blocker))
+  const isAssessed = !readiness.blockers.some((blocker) => UNASSESSED.includes(blocker))
   return isAssessed && readiness.materialHash && readiness.outlineHash ? 'blocked' : 'pending'
 }

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull, filledTrimmed, wholeNumber } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, instant, wholeNumber } from '@/lib/decode'
 import { unwrapData } from '../../works/record-readers'
 import { mapDirectPublishError, PREVIEW_CLIP_MISSING, refuse, type DramaResult } from './drama-failures'
 import { changeDrama, dramaPath } from './drama-service'
@@ -55,11 +55,10 @@ function chooseHomePreview({ episodeIds, homePreviews, homePreviewBinding }: Dir
   return clip && { episodeId: clip.episodeId, expectedRevision: active?.revision ?? 0 }
 }
 
-const isInstant = (text: string): boolean => !Number.isNaN(Date.parse(text))
 const releaseModeSchema = v.object({
   assetId: filledTrimmed,
   releaseMode: v.literal('scheduled'),
-  publishAt: v.nullish(v.pipe(filledTrimmed, v.check(isInstant)), null),
+  publishAt: v.nullish(v.pipe(filledTrimmed, instant), null),
 })
 
 async function setScheduledReleaseMode(

@@ -9,7 +9,8 @@ import type { CreationTask, InboxGeneration, StoryInboxSnapshot } from './story-
 import type { InboxSession, InboxStateHolder } from './inbox-state'
 import type { StoryInboxApi } from './story-inbox-api'
 
-const GOES_ON: readonly CreationTask['status'][] = ['queued', 'running', 'retrying', 'completed']
+/** With these a task still leads to its story, or has. */
+export const GOES_ON: readonly CreationTask['status'][] = ['queued', 'running', 'retrying', 'completed']
 
 interface TaskParts {
   api: Pick<StoryInboxApi, 'resumeCreationTask' | 'readCreationTask'>

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import {
   filledTrimmed,
+  flagOrFalse,
   lenient,
   listOrEmpty,
   textIfGiven,
@@ -9,7 +10,6 @@ import {
   wholeNumber,
 } from '@/lib/decode'
 
-const flag = v.fallback(v.optional(v.boolean(), false), false)
 /** Null says that there is no such version; a missing key, that the server doesn't know the field yet. */
 const productionVersionId = v.optional(trimmedOrNull)
 
@@ -36,9 +36,9 @@ export const taskProgressFields = {
   publicChatId: lenient(filledTrimmed),
   title: lenient(filledTrimmed),
   errorCode: lenient(filledTrimmed),
-  canPreview: flag,
-  canAdopt: flag,
-  canResume: flag,
+  canPreview: flagOrFalse,
+  canAdopt: flagOrFalse,
+  canResume: flagOrFalse,
 }
 
 const generationFields = {

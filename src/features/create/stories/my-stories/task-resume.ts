@@ -11,6 +11,7 @@ import {
 } from '../../billing/points-continuation'
 import type { PointsShortfall } from '../../billing/points-shortfall'
 import { completedTaskIds, isGeneration, visibleInboxItems } from '../inbox/inbox-items'
+import { GOES_ON } from '../inbox/inbox-tasks'
 import type { CreationTask, InboxGeneration } from '../inbox/story-inbox-records'
 import type { StoryInboxStore } from '../inbox/story-inbox-store'
 
@@ -29,7 +30,6 @@ interface ResumeParts {
 }
 
 const KIND = 'background-resume'
-const GOES_ON: readonly CreationTask['status'][] = ['queued', 'running', 'retrying', 'completed']
 
 /** Lets halted work on a story go on, if need be after points were bought for it. */
 export function createTaskResume({ store, captureVisit, paidId = '' }: ResumeParts) {

@@ -1,10 +1,17 @@
 import * as v from 'valibot'
-import { filledTrimmed, lenientOrNull, listOrEmpty, nonEmpty, textIfGiven, textOrEmpty } from '@/lib/decode'
+import {
+  filledTrimmed,
+  flagOrFalse,
+  lenientOrNull,
+  listOrEmpty,
+  nonEmpty,
+  textIfGiven,
+  textOrEmpty,
+} from '@/lib/decode'
 import { parseReleasePreset } from '../../publishing/release-presets'
 
 const number = v.pipe(v.number(), v.finite())
 const numberOrZero = v.fallback(v.optional(number, 0), 0)
-const flag = v.fallback(v.optional(v.boolean(), false), false)
 
 /** From ten thousand on in "w", as readers count them. */
 function formatWordCount(words: number): string {
@@ -24,8 +31,8 @@ export const novelProgressSchema = v.pipe(
     stageDoneLabel: textIfGiven,
     stageDone: numberOrZero,
     stageTotal: v.fallback(v.optional(v.pipe(number, v.gtValue(0)), 6), 6),
-    promoReady: flag,
-    published: flag,
+    promoReady: flagOrFalse,
+    published: flagOrFalse,
     readCountLabel: lenientOrNull(nonEmpty),
     serverVersion: numberOrZero,
   }),
@@ -44,7 +51,7 @@ export const novelMetaSchema = v.pipe(
     tags: listOrEmpty(v.string()),
     coverHint: textOrEmpty,
     serverVersion: numberOrZero,
-    published: flag,
+    published: flagOrFalse,
     visibility: textOrEmpty,
     releasePreset: v.optional(v.unknown()),
     release_preset: v.optional(v.unknown()),

@@ -1,8 +1,16 @@
 import * as v from 'valibot'
-import { filled, lenient, lenientOrNull, listOrEmpty, nonEmpty, textIfGiven, textOrEmpty } from '@/lib/decode'
+import {
+  filled,
+  flagOrFalse,
+  lenient,
+  lenientOrNull,
+  listOrEmpty,
+  nonEmpty,
+  numberOrZero,
+  textIfGiven,
+  textOrEmpty,
+} from '@/lib/decode'
 
-const numberOrZero = v.fallback(v.optional(v.number(), 0), 0)
-const flag = v.fallback(v.optional(v.boolean(), false), false)
 const idOrNull = lenientOrNull(filled)
 
 const chapterSchema = v.pipe(
@@ -20,11 +28,11 @@ export const outlineSchema = v.pipe(
     /** Where the material came from: "2 段语音". */
     materialNote: textOrEmpty,
     note: textOrEmpty,
-    published: flag,
+    published: flagOrFalse,
     /** The story that was written from it, and that story's public release. */
     generatedAssetId: idOrNull,
     releaseId: idOrNull,
-    dshBound: flag,
+    dshBound: flagOrFalse,
     /** The story in one sentence. */
     storyHook: textOrEmpty,
     /** Of the material, in percent. */

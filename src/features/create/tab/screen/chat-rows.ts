@@ -2,6 +2,7 @@ import { recentTimeLabel } from '@/lib/date-time'
 import type { ChatDisplayMessage, TurnStatus } from '../../chat/messages/display-message'
 import type { VoiceBubble } from '../../chat/messages/voice-bubble'
 import { showsChatTime } from '../../chat/messages/visible-messages'
+import { HEARD_WITHOUT_REPLY } from '../../chat/voice/outbox/describe-voice-failure'
 
 /** How the reply to a message stands, shown with the reply. */
 export type ReplyFeedback = { text: TurnStatus } | { voice: VoiceBubble }
@@ -20,14 +21,12 @@ export type OutgoingIndicator = 'sending' | 'retrying' | 'check' | 'reload' | 'r
 
 type Messages = readonly ChatDisplayMessage[]
 
-const DELIVERY_FAILED = 'creation_voice_delivery_terminal_failure'
-
 function feedbackOf(message: ChatDisplayMessage, isRestoring: boolean): ReplyFeedback | null {
   if (message.role !== 'user') return null
   const { voice, status, userMessageEventId } = message
   if (!voice) return status?.replyMessageId ? { text: status } : null
   if (voice.state === 'failed') {
-    const isDelivered = voice.failureCode === DELIVERY_FAILED && userMessageEventId
+    const isDelivered = voice.failureCode === HEARD_WITHOUT_REPLY && userMessageEventId
     return voice.inAgentConversation || isDelivered ? { voice } : null
   }
   const isReadOnly = isRestoring || message.metadata?.historyReadOnly === true

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { MyPremiereItem } from '@/features/launch/apply/my-premieres'
-import type { MinePremiereAction } from '../mine-home-events'
+import type { PremiereActionKind } from '../cards/premiere-card'
 import { premiereWay } from './mine-ways'
 
 const premiereOf = (status: MyPremiereItem['status'], dramaId?: string): MyPremiereItem => ({
@@ -18,7 +18,7 @@ const premiereOf = (status: MyPremiereItem['status'], dramaId?: string): MyPremi
 })
 
 // The card may have been drawn before the premiere went on.
-it.each<[MyPremiereItem['status'], MinePremiereAction, string | undefined]>([
+it.each<[MyPremiereItem['status'], PremiereActionKind, string | undefined]>([
   ['booking', 'invite-support', '/pages/launch/launch-invite-settings?premiereId=p%201'],
   ['scheduled', 'invite-support', undefined],
   ['booking', 'invite-watch', undefined],

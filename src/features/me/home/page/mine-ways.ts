@@ -8,7 +8,8 @@ import { activityItemRoute } from '@/features/me/activity/activity-item'
 import { productionOrderUrl } from '@/features/wallet/production/story-production'
 import type { FilmOf } from '@/features/wallet/production/use-story-films'
 import { withQuery } from '@/lib/query'
-import type { MineHomeEvents, MinePremiereAction } from '../mine-home-events'
+import type { PremiereActionKind } from '../cards/premiere-card'
+import type { MineHomeEvents } from '../mine-home-events'
 import { MINE_PAGES } from '../mine-pages'
 
 /** A page, or a few words where there is none. */
@@ -70,7 +71,7 @@ function premierePage(kind: 'my-launch-detail' | 'invite-support' | 'invite-watc
 }
 
 /** What can be done for a premiere depends on how far it is, which may have changed since its card was drawn. */
-export function premiereWay({ id, dramaId, status }: MyPremiereItem, action: MinePremiereAction): MineWay {
+export function premiereWay({ id, dramaId, status }: MyPremiereItem, action: PremiereActionKind): MineWay {
   if (action === 'invite-support' && status === 'booking') return premierePage('invite-support', id)
   if (action === 'invite-watch' && (status === 'scheduled' || status === 'live'))
     return premierePage('invite-watch', id)

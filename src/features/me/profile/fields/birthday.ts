@@ -1,3 +1,4 @@
+import { twoDigits } from '@/lib/date-time'
 interface Day {
   year: number
   month: number
@@ -9,8 +10,6 @@ export interface BirthdayBounds {
   first: Day
   last: Day
 }
-
-const twoDigits = (value: number): string => String(value).padStart(2, '0')
 
 const writeDay = ({ year, month, day }: Day): string =>
   `${String(year).padStart(4, '0')}-${twoDigits(month)}-${twoDigits(day)}`

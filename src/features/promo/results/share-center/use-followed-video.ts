@@ -1,5 +1,6 @@
 import { computed, readonly, shallowRef, type Ref } from 'vue'
 import type { PageVisit } from '@/features/account/page-visit'
+import type { KnownCover } from '@/features/consume/detail/detail-prefetch'
 import { promoReviewOf, promoVodOf } from '@/features/create/works/promo-states'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { onHide, onUnload } from '@/platform/page-host'
@@ -24,13 +25,8 @@ const isReadyWithoutAddress = ({ vodState, assetUrl }: PromoVideoMeta): boolean 
 const isUnderWay = ({ reviewStatus, vodState }: PromoVideoMeta): boolean =>
   promoReviewOf(reviewStatus).phase === 'under-way' || promoVodOf(vodState).isUnderWay
 
-interface WithCover {
-  coverMediaId?: string | null
-  coverUrl?: string | null
-}
-
 /** Every answer may name another address of the same cover, which would then be drawn anew. */
-function keepCover<Shown extends WithCover>(next: Shown, shown: Shown): Shown {
+function keepCover<Shown extends KnownCover>(next: Shown, shown: Shown): Shown {
   const isSame = Boolean(next.coverMediaId) && next.coverMediaId === shown.coverMediaId
   return isSame && shown.coverUrl ? { ...next, coverUrl: shown.coverUrl } : next
 }

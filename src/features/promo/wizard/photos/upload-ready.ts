@@ -1,3 +1,4 @@
+import { isFrameMarker } from '@/lib/picture-head'
 const startsWith = (bytes: Uint8Array, text: string): boolean =>
   text.split('').every((character, at) => bytes[at] === character.charCodeAt(0))
 
@@ -28,7 +29,6 @@ export function isUprightExif(bytes: Uint8Array): boolean {
 }
 
 const START_OF_SCAN = 0xda
-const isFrame = (marker: number): boolean => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
 
 /** One upright picture in grey or colour, of 8 bits, that is there to its end. */
 function isPlainJpeg(bytes: Uint8Array): boolean {
@@ -52,7 +52,7 @@ function isPlainJpeg(bytes: Uint8Array): boolean {
     if (marker === 0xe1 && startsWith(data, 'Exif\0\0') && !isUprightExif(data.subarray(6))) return false
     // Some cameras put a second picture behind the first.
     if (marker === 0xe2 && startsWith(data, 'MPF\0')) return false
-    if (isFrame(marker)) hasPlainFrame = data.length >= 6 && data[0] === 8 && (data[5] === 1 || data[5] === 3)
+    if (isFrameMarker(marker)) hasPlainFrame = data.length >= 6 && data[0] === 8 && (data[5] === 1 || data[5] === 3)
     at = end
   }
   return false

@@ -2,11 +2,11 @@ import { computed, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { onHide, usePage } from '@/platform/page-host'
 import { isOrderAccessLost } from '../../payments/order-payment'
-import type { PaymentProviderCapability } from '../../payments/payment-capability'
-import { listPaymentMethods, type PaymentMethodOption } from '../../payments/payment-methods'
+import { listPaymentMethods } from '../../payments/payment-methods'
 import { fetchPaymentCapability } from '../../payments/payment-route'
 import { isPaymentOpen } from '../../payments/payment-wait'
 import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
+import type { PaymentMeans } from '../../points/purchase/payment-means'
 import { reconcileSponsorshipOrder } from '../../promo-support/promo-support-calls'
 import type { SponsorshipOrder } from '../../promo-support/sponsorship-order'
 import { canResumeSponsorshipPayment, resumeSponsorshipPayment } from '../../promo-support/sponsorship-payment'
@@ -15,10 +15,6 @@ import { fetchSponsorshipOrder } from './sponsorship-calls'
 
 const PURPOSE = 'production-service'
 
-interface PaymentMeans {
-  capability: PaymentProviderCapability
-  methods: readonly PaymentMethodOption[]
-}
 interface ShownSponsorship {
   order: SponsorshipOrder
   /** How it can be paid now, where that may still be done. */

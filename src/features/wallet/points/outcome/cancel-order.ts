@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { failureFacts } from '@/api/api-client-error'
+import { isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
@@ -29,11 +29,6 @@ export function cancelNoteOf(orderId: string) {
 
 export type CancelAnswer = { kind: 'received'; order: PointOrder } | { kind: 'rejected' | 'unknown' }
 
-const isRefusal = (error: unknown): boolean => {
-  const status = failureFacts(error).status ?? 0
-  return status >= 400 && status < 500 && status !== 408
-}
-
 async function sendCancel(payment: PointOrderWalletPayment): Promise<CancelAnswer> {
   const { orderId, paymentId: expectedPaymentId, expectedFundsScope } = payment
   try {
@@ -44,7 +39,7 @@ async function sendCancel(payment: PointOrderWalletPayment): Promise<CancelAnswe
     const isSame = order.ok && order.data.orderId === orderId && order.data.paymentId === expectedPaymentId
     return isSame ? { kind: 'received', order: order.data } : { kind: 'unknown' }
   } catch (error) {
-    return { kind: isRefusal(error) ? 'rejected' : 'unknown' }
+    return { kind: isRefusal(error, [408]) ? 'rejected' : 'unknown' }
   }
 }
 

@@ -3,6 +3,7 @@ import { decodeOrNull, filledTrimmed, lenient, positiveInteger, wholeNumber } fr
 import { readAloudRefSchema, replyItemSchema } from '../../api/chat-records'
 import { creationAnswerStateSchema } from '../../creation-answer-decode'
 import { creationDeliveryStateSchema, deliveryReceiptSchema } from '../../creation-delivery-decode'
+import { ARCHIVE_STATES, WAVEFORM_STATES } from '../../messages/voice-bubble'
 import { trimmedText } from '../outbox/voice-readers'
 import { waveformSchema } from '../waveform'
 
@@ -14,9 +15,6 @@ const numberOrNull = readAs((value) => (typeof value === 'number' ? value : null
 const flagIfGiven = lenient(v.boolean())
 const trueOnly = readAs((value) => value === true)
 const id = filledTrimmed
-
-const ARCHIVE_STATES = ['pending', 'ready', 'failed'] as const
-const WAVEFORM_STATES = ['pending', 'ready', 'failed', 'absent'] as const
 
 const voiceMessageSchema = v.pipe(
   v.object({

@@ -1,5 +1,8 @@
 import { voiceFailureMessage } from './voice-failures'
 
+/** The server has the message, but no reply came of it. */
+export const HEARD_WITHOUT_REPLY = 'creation_voice_delivery_terminal_failure'
+
 type VoiceStage = 'record' | 'save' | 'upload' | 'recognize' | 'deliver' | 'discard'
 
 const STAGE_CODES: Readonly<Record<VoiceStage, readonly string[]>> = {
@@ -52,7 +55,7 @@ const STAGE_MESSAGES: Readonly<Record<VoiceStage, string>> = {
 
 const CODE_MESSAGES: Readonly<Record<string, string>> = {
   creation_points_required: '积分不足，充值后可继续发送这条讲述',
-  creation_voice_delivery_terminal_failure: '这轮回复未完成，可以继续讲述',
+  [HEARD_WITHOUT_REPLY]: '这轮回复未完成，可以继续讲述',
   creation_voice_input_timeout: '录音暂未就绪，请恢复上传后重试',
 }
 
@@ -87,7 +90,7 @@ export function describeVoiceFailure(report: VoiceFailureReport): VoiceFailureDe
   const code = report.code?.trim() ?? ''
   const stage = stageOf(report, code)
   const isHeard = report.inAgentConversation === true
-  const isOver = isHeard || code === 'creation_voice_delivery_terminal_failure'
+  const isOver = isHeard || code === HEARD_WITHOUT_REPLY
   const needsRecording = voiceFailureMessage(code) !== null
   return {
     stage,

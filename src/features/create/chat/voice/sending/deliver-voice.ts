@@ -1,3 +1,4 @@
+import { isRefusal } from '@/api/api-client-error'
 import { runDetached } from '../../requests/detached'
 import { hurryVoiceArchive } from '../archive/voice-archives'
 import {
@@ -102,20 +103,14 @@ export function endFailedDelivery(run: VoiceRun, error: unknown): VoiceSendResul
   if (!isCurrentRun(run)) return interruptRun(run)
   if (isUndecided(error, code)) return endUndecided(run, code)
   const { message: reason, stage } = describeVoiceFailure({ code })
-  // What the server has refused it doesn't have, so it may be sent again.
-  checkpoint.fail({ reason, code, stage, ...(isRefusal(error) && { dispatchAttempted: false }) })
+  // What the server has refused it doesn't have, so it may be sent again. A conflict can also mean that it is there.
+  checkpoint.fail({ reason, code, stage, ...(isRefusal(error, [409]) && { dispatchAttempted: false }) })
   return notSent('voice-message-failed', reason, entry, entry.retryAttemptId)
 }
 
 /** A command that took too long may have arrived all the same. */
 const isUndecided = (error: unknown, code: string): boolean =>
   isUncertainVoiceError(error) || code.startsWith('request_operation_')
-
-/** A conflict can also mean that the message is there already. */
-function isRefusal(error: unknown): boolean {
-  const status = asRecord(error)?.status
-  return typeof status === 'number' && status >= 400 && status < 500 && status !== 409
-}
 
 function endUndecided({ context, userId, entry, checkpoint }: VoiceRun, code: string): VoiceSendResult {
   checkpoint.detach()

@@ -1,5 +1,5 @@
 import type { VoiceBubble } from '../../../chat/messages/voice-bubble'
-import { describeVoiceFailure } from '../../../chat/voice/outbox/describe-voice-failure'
+import { describeVoiceFailure, HEARD_WITHOUT_REPLY } from '../../../chat/voice/outbox/describe-voice-failure'
 import { voiceFailureMessage } from '../../../chat/voice/outbox/voice-failures'
 import type { VoicesView } from '../screen-types'
 
@@ -33,7 +33,6 @@ export interface BubbleStanding {
   status: string
 }
 
-const HEARD_WITHOUT_REPLY = 'creation_voice_delivery_terminal_failure'
 const SCOPE_CHANGED = 'creation_input_scope_changed'
 
 export function bubbleStandingOf(bubble: VoiceBubble, place: BubblePlace): BubbleStanding {

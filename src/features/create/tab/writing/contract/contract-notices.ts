@@ -1,6 +1,6 @@
 import type { ContractOutcome } from '../../../chat/support/writing-contract-calls'
 import { readinessIssueText } from '../../../chat/writing/readiness'
-import { isReadinessAwaitingAssessment } from '../../../project/asset-reading'
+import { isReadinessAwaitingAssessment, UNASSESSED } from '../../../project/asset-reading'
 import type { CreationProject } from '../../../project/creation-project'
 
 export const ASK_NEXT_VISIT = '故事状态有更新，重新进入页面后可核对新版契约。'
@@ -19,11 +19,8 @@ const REFUSALS: Partial<Record<ContractOutcome['status'], string>> = {
 export const refusalNotice = (status: ContractOutcome['status']): string =>
   REFUSALS[status] ?? '暂时无法核实写作条件，尚未准备故事契约；请稍后重进页面。'
 
-const UNDER_ASSESSMENT = ['readiness_not_assessed', 'outline_changed', 'outline_combo_changed']
-
 /** What is still missing before there can be a contract. */
 export function prerequisiteNotice(project: CreationProject, blockers: readonly string[]): string {
-  const isChecking =
-    isReadinessAwaitingAssessment(project) || blockers.some((blocker) => UNDER_ASSESSMENT.includes(blocker))
+  const isChecking = isReadinessAwaitingAssessment(project) || blockers.some((blocker) => UNASSESSED.includes(blocker))
   return isChecking ? CHECKING : (readinessIssueText(project) ?? MORE_TO_DO)
 }

@@ -1,11 +1,10 @@
+import { twoDigits } from '@/lib/date-time'
 export const HIGHEST_LEVEL = 10
 
 export function movedTone(level: number): 'green' | 'yellow' | 'red' {
   if (level <= 3) return 'green'
   return level <= 6 ? 'yellow' : 'red'
 }
-
-const twoDigits = (value: number): string => String(value).padStart(2, '0')
 
 /** "02:05", and "1:02:05" from an hour on. */
 export function screeningClock(seconds: number): string {
