@@ -1,5 +1,5 @@
 import { failureFacts } from '@/api/api-client-error'
-import { NOT_ADMITTED } from '../workbench/workbench-error'
+import { NOT_ADMITTED, refusalOf, toPromoWorkbenchError } from '../workbench/workbench-error'
 
 function isConflict(failure: unknown, ...codes: string[]): boolean {
   const { status, serverCode = '' } = failureFacts(failure)
@@ -7,8 +7,10 @@ function isConflict(failure: unknown, ...codes: string[]): boolean {
 }
 
 /** The server has looked at it and won't do it. Sending it again would change nothing. */
-export const isRefused = (failure: unknown): boolean =>
-  [400, 422].includes(failureFacts(failure).status ?? 0) || isConflict(failure, NOT_ADMITTED)
+export function isRefused(failure: unknown): boolean {
+  const isTold = toPromoWorkbenchError(failure).kind !== 'pending'
+  return (isTold && refusalOf(failure) === 'content') || isConflict(failure, NOT_ADMITTED)
+}
 
 /** The story has changed since the person was looked at. */
 export const isRoleChanged = (failure: unknown): boolean =>
@@ -24,6 +26,7 @@ export const isUseMissing = (failure: unknown): boolean =>
 /** The server may have it, or may not. */
 export function mayHaveArrived(failure: unknown): boolean {
   const status = failureFacts(failure).status
+  if (refusalOf(failure)) return false
   return status === undefined || status === 0 || status === 401 || status === 408 || status >= 500
 }
 

@@ -8,7 +8,7 @@ import { activityItemRoute } from '@/features/me/activity/activity-item'
 import { productionOrderUrl } from '@/features/wallet/production/story-production'
 import type { FilmOf } from '@/features/wallet/production/use-story-films'
 import { withQuery } from '@/lib/query'
-import type { PremiereActionKind } from '../cards/premiere-card'
+import { describePremiere, type PremiereActionKind } from '../cards/premiere-card'
 import type { MineHomeEvents } from '../mine-home-events'
 import { MINE_PAGES } from '../mine-pages'
 
@@ -71,10 +71,9 @@ function premierePage(kind: 'my-launch-detail' | 'invite-support' | 'invite-watc
 }
 
 /** What can be done for a premiere depends on how far it is, which may have changed since its card was drawn. */
-export function premiereWay({ id, dramaId, status }: MyPremiereItem, action: PremiereActionKind): MineWay {
-  if (action === 'invite-support' && status === 'booking') return premierePage('invite-support', id)
-  if (action === 'invite-watch' && (status === 'scheduled' || status === 'live'))
-    return premierePage('invite-watch', id)
-  if (action !== 'reapply' || status !== 'cancelled') return null
+export function premiereWay(premiere: MyPremiereItem, action: PremiereActionKind): MineWay {
+  const { id, dramaId } = premiere
+  if (describePremiere(premiere).action?.kind !== action) return null
+  if (action !== 'reapply') return premierePage(action, id)
   return orSay(dramaId ? launchPageOf({ kind: 'conference-apply', dramaId }) : null, '作品信息暂不可用，请稍后重试')
 }

@@ -1,4 +1,5 @@
 import type { MyPremiereItem } from '@/features/launch/apply/my-premieres'
+import type { PremiereState } from '@/features/launch/wire-rules'
 
 export type PremiereFilter = 'all' | 'booking' | 'scheduled' | 'cancelled'
 
@@ -9,12 +10,19 @@ export const PREMIERE_FILTERS: readonly { id: PremiereFilter; label: string; emp
   { id: 'cancelled', label: '未成功', emptyText: '暂无未成功的首映礼' },
 ]
 
+const FILTER_OF: Readonly<Record<PremiereState, PremiereFilter>> = {
+  booking: 'booking',
+  scheduled: 'scheduled',
+  live: 'scheduled',
+  ended: 'all',
+  cancelled: 'cancelled',
+}
+
 export const premiereFilterOf = (id: PremiereFilter) => PREMIERE_FILTERS.find((filter) => filter.id === id)
 
 export function filterPremieres(
   premieres: readonly MyPremiereItem[],
   filter: PremiereFilter,
 ): readonly MyPremiereItem[] {
-  if (filter === 'all') return premieres
-  return premieres.filter(({ status }) => (status === 'live' ? 'scheduled' : status) === filter)
+  return filter === 'all' ? premieres : premieres.filter(({ status }) => FILTER_OF[status] === filter)
 }
