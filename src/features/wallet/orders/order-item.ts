@@ -9,9 +9,6 @@ import { isProductionOrderState, PRODUCTION_STATE_LABELS } from '../production/p
 import { normalizeHotPromoLifecycle, type HotPromoLifecycle } from './hot-promo-lifecycle'
 import { hotPromoStatusBadge, type BadgeTone } from './hot-promo-texts'
 
-export const ORDER_LIST_KINDS = ['hot-promo', 'production', 'points'] as const
-export type OrderKind = (typeof ORDER_LIST_KINDS)[number]
-
 interface OrderRow {
   id: string
   /** What people tell the support. */
@@ -37,6 +34,7 @@ export interface PointOrderItem extends OrderRow {
   status: string
 }
 export type OrderListItem = ProductionOrderItem | HotPromoOrderItem | PointOrderItem
+export type OrderKind = OrderListItem['kind']
 
 const anything = v.optional(v.unknown())
 const snapshot = v.fallback(v.record(v.string(), v.unknown()), {})
@@ -148,10 +146,15 @@ export const PRODUCTION_STATUSES = {
 const TOLD: readonly string[] = [...Object.values(PRODUCTION_STATUSES), ...Object.values(PRODUCTION_STATE_LABELS)]
 
 export function orderStatusLabel(item: OrderListItem): string {
-  if (item.kind === 'hot-promo') return hotPromoStatusBadge(item.lifecycle).label
-  const { kind, status } = item
-  if (kind === 'points' || TOLD.includes(status)) return status
-  return isProductionOrderState(status) ? PRODUCTION_STATE_LABELS[status] : '状态确认中'
+  switch (item.kind) {
+    case 'hot-promo':
+      return hotPromoStatusBadge(item.lifecycle).label
+    case 'points':
+      return item.status
+    case 'production':
+      if (TOLD.includes(item.status)) return item.status
+      return isProductionOrderState(item.status) ? PRODUCTION_STATE_LABELS[item.status] : '状态确认中'
+  }
 }
 
 const SUCCESS = ['已付款', '已支付', '已交付', '已接单', '已确认']

@@ -6,16 +6,21 @@ import { readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
 import { onHide, onShow, usePage } from '@/platform/page-host'
-import { ORDER_LIST_KINDS, type OrderKind } from './order-item'
-import { fetchNewestOrders, fetchOrders, type OrderPage, type OrderPageFailure } from './order-lists'
+import type { OrderKind } from './order-item'
+import {
+  fetchNewestOrders,
+  fetchOrders,
+  ORDER_LIST_KINDS,
+  ORDER_LISTS,
+  type OrderPage,
+  type OrderPageFailure,
+} from './order-lists'
 
-export const ORDER_TABS = [
-  { id: 'points', label: '积分订单' },
-  { id: 'hot-promo', label: '上热门' },
-  { id: 'production', label: '承制订单' },
+export type OrderTab = OrderKind | 'sponsor'
+export const ORDER_TABS: readonly { id: OrderTab; label: string }[] = [
+  ...ORDER_LIST_KINDS.map((id) => ({ id, label: ORDER_LISTS[id].label })),
   { id: 'sponsor', label: '我赞助' },
-] as const
-export type OrderTab = (typeof ORDER_TABS)[number]['id']
+]
 
 function tabFromQuery(name: string | undefined): OrderTab {
   return ORDER_TABS.find(({ id }) => id === name)?.id ?? 'hot-promo'
