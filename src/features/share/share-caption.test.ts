@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
 import { buildShareCaption, clampShareText, formatShareCount } from './share-caption'
+import type { ShareKindLabel } from './share-kinds'
 
-it.each([
+it.each<[string, ShareKindLabel, string]>([
   ['雨'.repeat(12), '视频', `《${'雨'.repeat(12)}》真实故事改编视频，精彩推荐给你！`],
   ['雨'.repeat(20), '视频', `《${'雨'.repeat(11)}…》真实故事改编视频，精彩推荐给你！`],
   ['🌧'.repeat(17), '故事', `《${'🌧'.repeat(15)}…》真实故事，值得分享给你！`],

@@ -1,12 +1,9 @@
 import { codePointLength, cutToCodePoints } from '@/lib/code-points'
 import { shortCount } from '@/lib/short-count'
 import { titleInMarks, titleWithoutMarks } from '@/lib/work-title'
+import { shareKindOf, type ShareKindLabel } from './share-kinds'
 
 const MAX_LENGTH = 30
-const SUFFIXES: Readonly<Record<string, string>> = {
-  视频: '真实故事改编视频，精彩推荐给你！',
-  故事: '真实故事，值得分享给你！',
-}
 
 export const PROMO_SHARE_CAPTION = '真实故事改编，邀请你一起观看宣发视频。'
 
@@ -21,9 +18,9 @@ export function clampShareText(text: string): string {
 }
 
 /** The sharer's own words win; else the title and a recommendation that fits the kind of work. */
-export function buildShareCaption(title: string, kindLabel: string, ownText = ''): string {
+export function buildShareCaption(title: string, kindLabel: ShareKindLabel, ownText = ''): string {
   if (ownText.trim()) return cutToCodePoints(ownText.trim(), MAX_LENGTH)
-  const suffix = SUFFIXES[kindLabel]
+  const suffix = shareKindOf(kindLabel).recommendation
   if (!suffix) return cutToCodePoints(titleWithoutMarks(title), MAX_LENGTH)
   const name = titleInMarks(title.trim())
   const room = MAX_LENGTH - codePointLength(suffix)

@@ -3,7 +3,8 @@ import { withQuery } from '@/lib/query'
 import { fetchPremiereLiveShare } from './premiere-live-share'
 import { defaultShareStats, formatShareCount, PROMO_SHARE_CAPTION, type ShareStat } from './share-caption'
 import { shareConnections, type SharedReleaseCard } from './share-connections'
-import type { ShareLink } from './share-link'
+import type { ShareKindLabel } from './share-kinds'
+import { SHARE_LINK_LABELS, type ShareLink } from './share-link'
 
 /** What a card or a poster shows for a link. */
 export interface ShareCardContent {
@@ -13,7 +14,7 @@ export interface ShareCardContent {
   coverMediaId?: string | null
   /** For releases what they are: "novel", "drama", "promo_video". Otherwise the kind of the link. */
   kind: string
-  kindLabel: string
+  kindLabel: ShareKindLabel
   /** "" when the card opens nothing. */
   route: string
   available: boolean
@@ -22,7 +23,7 @@ export interface ShareCardContent {
 
 type Resolver = (link: ShareLink, isFresh: boolean) => Promise<Partial<ShareCardContent> | undefined>
 
-const RELEASE_KINDS: Readonly<Record<string, { kindLabel: string; page: string }>> = {
+const RELEASE_KINDS: Readonly<Record<string, { kindLabel: ShareKindLabel; page: string }>> = {
   novel: { kindLabel: '故事', page: '/pages/consume/novel-detail' },
   drama: { kindLabel: '视频', page: '/pages/consume/drama-detail' },
   promo_video: { kindLabel: '宣发视频', page: '/pages/consume/promo-video-detail' },
@@ -30,12 +31,11 @@ const RELEASE_KINDS: Readonly<Record<string, { kindLabel: string; page: string }
 
 const LIVE_TEXTS = { waiting: '等待正片放映', live: '正在放映，点击观看', ended: '正片放映已结束' } as const
 
-const resolvePremiere: Resolver = async ({ id, kind }) => {
+const resolvePremiere: Resolver = async ({ id }) => {
   const premiere = await shareConnections.fetchPremiere?.(id)
   if (!premiere || premiere.state === 'cancelled') return undefined
   const { title, publicStatusText: description, coverUrl = null, coverMediaId } = premiere
-  const kindLabel = kind === 'premiere_poster' ? '首映纪念' : '首映礼'
-  return { title, description, coverUrl, coverMediaId, kindLabel }
+  return { title, description, coverUrl, coverMediaId }
 }
 
 const RESOLVERS: Readonly<Record<ShareLink['kind'], Resolver>> = {
@@ -48,7 +48,7 @@ const RESOLVERS: Readonly<Record<ShareLink['kind'], Resolver>> = {
       { label: '获赞', value: formatShareCount(profile.likeCount) },
     ]
     const { displayName: title, bio: description, avatarUrl: coverUrl } = profile
-    return { title, description, coverUrl, kindLabel: '名片', posterStats }
+    return { title, description, coverUrl, posterStats }
   },
   async release({ id }) {
     const card = await shareConnections.fetchRelease?.(id)
@@ -69,21 +69,18 @@ const RESOLVERS: Readonly<Record<ShareLink['kind'], Resolver>> = {
   },
   async interview({ id }) {
     const title = await shareConnections.fetchInterviewTitle?.(id)
-    return title === undefined
-      ? undefined
-      : { title, description: '邀请你补充故事，点击查看采访邀请', kindLabel: '采访邀请' }
+    return title === undefined ? undefined : { title, description: '邀请你补充故事，点击查看采访邀请' }
   },
   download: async () => ({
     title: 'Tavlo',
     description: '记录Orlenta，留住每个Tavlo',
     coverUrl: DEFAULT_WECHAT_SHARE_IMAGE_URL,
-    kindLabel: 'App邀请',
   }),
   async premiere_live({ id }) {
     const status = await fetchPremiereLiveShare(id)
-    if (!status.ok) return { ...FALLBACK, kindLabel: '首映礼直播' }
+    if (!status.ok) return { ...FALLBACK, kindLabel: SHARE_LINK_LABELS.premiere_live }
     const { title, state } = status.data
-    return { title, description: LIVE_TEXTS[state], kindLabel: '首映礼直播' }
+    return { title, description: LIVE_TEXTS[state] }
   },
   premiere: resolvePremiere,
   premiere_poster: resolvePremiere,
@@ -112,6 +109,7 @@ export async function resolveShareContent(link: ShareLink, isFresh = false): Pro
   const kind = link.kind === 'release' ? 'novel' : link.kind
   const content = await RESOLVERS[link.kind](link, isFresh).catch(() => undefined)
   if (!content) return { ...FALLBACK, kind }
-  const { title = '', description = '', kindLabel = '' } = content
-  return { coverUrl: null, kind, route: link.route, available: true, ...content, title, description, kindLabel }
+  const { title = '', description = '' } = content
+  const kindLabel = link.kind === 'release' ? '作品' : SHARE_LINK_LABELS[link.kind]
+  return { coverUrl: null, kind, kindLabel, route: link.route, available: true, ...content, title, description }
 }

@@ -2,6 +2,7 @@ import { parseAbsoluteUrl } from '@/lib/absolute-url'
 import { withQuery } from '@/lib/query'
 import { publicShareOrigin } from '@/lib/share-url'
 import { isPremiereLiveId } from './premiere-live-share'
+import type { ShareKindLabel } from './share-kinds'
 
 export type ShareLinkKind =
   | 'release'
@@ -11,6 +12,16 @@ export type ShareLinkKind =
   | 'premiere_live'
   | 'premiere_poster'
   | 'download'
+
+/** Of a release, it is known only with its content what it is. */
+export const SHARE_LINK_LABELS: Readonly<Record<Exclude<ShareLinkKind, 'release'>, ShareKindLabel>> = {
+  profile: '名片',
+  interview: '采访邀请',
+  premiere: '首映礼',
+  premiere_live: '首映礼直播',
+  premiere_poster: '首映纪念',
+  download: 'App邀请',
+}
 
 export interface ShareLink {
   kind: ShareLinkKind

@@ -24,7 +24,7 @@ async function find(usable: string, changes: Partial<ThumbnailSearch['props']> =
   const search = {
     props,
     target,
-    kindLabel: '作品',
+    kindLabel: '作品' as const,
     loadContent: async () => content,
     isCurrent: () => tried.length < patience,
   }

@@ -2,6 +2,7 @@ import { settleWithin } from '@/lib/settle-within'
 import { getCoverFileCache } from '@/platform/cover-file-cache'
 import type { ShareCardContent } from '../share-card-content'
 import { shareConnections, type SharedCover } from '../share-connections'
+import type { ShareKindLabel } from '../share-kinds'
 import type { ShareLink } from '../share-link'
 import { prepareWechatThumbnail } from '../wechat-thumbnail'
 import type { NativeShareProps } from './native-share-types'
@@ -16,7 +17,7 @@ const orNothing = <T>(work: Promise<T> | undefined, limitMs: number): Promise<T 
 export interface ThumbnailSearch {
   props: NativeShareProps
   target: ShareLink | null
-  kindLabel: string
+  kindLabel: ShareKindLabel
   loadContent(): Promise<ShareCardContent> | undefined
   isCurrent(): boolean
 }

@@ -1,5 +1,6 @@
 import type { QuickFriend } from '../quick-friend'
 import type { SharedCover } from '../share-connections'
+import type { ShareKindLabel } from '../share-kinds'
 
 /** What a page shares, as the panel gets it. */
 export interface NativeShareProps {
@@ -14,7 +15,7 @@ export interface NativeShareProps {
   subtitle?: string
   /** The public link as the page has built it. */
   shareUrl: string
-  kindLabel?: string
+  kindLabel?: ShareKindLabel
   /** Tried first as the picture of a WeChat card. */
   posterSource?: string
   shareCover?: SharedCover

@@ -2,17 +2,11 @@ import { computed, reactive } from 'vue'
 import { DEFAULT_AVATAR_PATH } from '@/lib/avatar-fallback'
 import { settleWithin } from '@/lib/settle-within'
 import { buildShareCaption, defaultShareStats } from '../share-caption'
+import { shareKindOf } from '../share-kinds'
 import type { NativeShareProps } from './native-share-types'
 import type { ShareSession } from './use-share-session'
 
 const CONTENT_TIMEOUT_MS = 10_000
-
-const DESCRIPTIONS: Readonly<Record<string, string>> = {
-  视频: '真实故事改编',
-  宣发视频: '故事即将登场，邀你先睹为快。',
-  故事: '把真实经历，写成值得分享的故事',
-  名片: '用真实经历创作故事，也记录普通人的生活。',
-}
 
 /** The picture of what is shared, from the first question for its content until it stands on screen. */
 export function usePosterPhase(props: NativeShareProps, session: ShareSession) {
@@ -25,11 +19,12 @@ export function usePosterPhase(props: NativeShareProps, session: ShareSession) {
 
   const poster = computed(() => {
     const kindLabel = session.kindLabel.value
+    const { isPerson, posterText } = shareKindOf(kindLabel)
     const { content, caption } = session.state
-    const defaultCover = kindLabel === '名片' ? DEFAULT_AVATAR_PATH : '/static/mine-ui/default-cover.png'
+    const defaultCover = isPerson ? DEFAULT_AVATAR_PATH : '/static/mine-ui/default-cover.png'
     return {
       title: buildShareCaption(props.title, kindLabel, caption),
-      description: DESCRIPTIONS[kindLabel] ?? (content?.description || props.subtitle || ''),
+      description: posterText ?? (content?.description || props.subtitle || ''),
       kindLabel,
       coverUrl: content?.coverUrl || props.shareCover?.coverUrl || defaultCover,
       shareUrl: session.inviteLink.value,

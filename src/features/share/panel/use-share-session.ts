@@ -10,21 +10,14 @@ import { showToast } from '@/platform/messages'
 import { clampShareText, PROMO_SHARE_CAPTION } from '../share-caption'
 import { resolveShareContent, type ShareCardContent } from '../share-card-content'
 import { shareConnections } from '../share-connections'
-import { buildShareLink, type ShareLinkKind } from '../share-link'
+import type { ShareKindLabel } from '../share-kinds'
+import { buildShareLink, SHARE_LINK_LABELS } from '../share-link'
 import { queueStoryShareAction, type StoryShareAction } from '../story-share-actions'
 import type { NativeShareProps } from './native-share-types'
 import { readPublicUserId } from './read-public-user-id'
 
 export type ShareSession = ReturnType<typeof useShareSession>
 
-const LINK_LABELS: Partial<Record<ShareLinkKind, string>> = {
-  profile: '名片',
-  interview: '采访邀请',
-  premiere: '首映礼',
-  premiere_live: '首映礼直播',
-  premiere_poster: '首映纪念',
-  download: 'App邀请',
-}
 const OWNER_TIMEOUT_MS = 10_000
 
 export const isUnknownOwner = (userId: string): boolean => userId === '' || userId.startsWith('anon:')
@@ -57,10 +50,11 @@ export function useShareSession(props: NativeShareProps, close: () => void, onAc
   const plainLink = computed(() => buildShareLink(withInviteParam(props.shareUrl, ''))?.url ?? '')
   const isCastInvitation = computed(() => props.shareUrl.includes('/pages/cast/cast-accept?'))
   const isTracking = computed(() => Boolean(props.trackStoryShares || props.trackDramaShares))
-  const kindLabel = computed(() => {
+  const kindLabel = computed((): ShareKindLabel => {
     if (props.kindLabel) return props.kindLabel
     if (isCastInvitation.value) return '参演邀请'
-    return (target.value && LINK_LABELS[target.value.kind]) || state.content?.kindLabel || '作品'
+    const kind = target.value?.kind ?? 'release'
+    return kind === 'release' ? (state.content?.kindLabel ?? '作品') : SHARE_LINK_LABELS[kind]
   })
   const payload = computed(() => {
     const name = clampShareText(props.title)

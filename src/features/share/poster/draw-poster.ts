@@ -1,10 +1,9 @@
 import type { Drawing, DrawablePicture } from '@/platform/canvas'
+import { shareKindOf, type ShareKindLabel } from '../share-kinds'
 import {
   CONTENT_WIDTH,
-  isProfilePoster,
   POSTER_MARGIN,
   POSTER_WIDTH,
-  scanHintFor,
   shareKindTitle,
   STUB_HEIGHT,
   type SharePosterContent,
@@ -84,7 +83,7 @@ function drawTicket(drawing: Drawing, { height, stubY }: SharePosterLayout): voi
   drawing.fill('evenodd')
 }
 
-function drawHeader(drawing: Drawing, kindLabel: string, logo: DrawablePicture): void {
+function drawHeader(drawing: Drawing, kindLabel: ShareKindLabel, logo: DrawablePicture): void {
   drawing.beginPath()
   drawing.roundRect(POSTER_MARGIN, 14, CONTENT_WIDTH, 32, 8)
   drawing.fillStyle = 'rgba(255,246,236,.16)'
@@ -101,9 +100,9 @@ function drawHeader(drawing: Drawing, kindLabel: string, logo: DrawablePicture):
   drawLines(drawing, [text], x + advance, y, { ...SMALL, color: PAPER })
 }
 
-function drawCover(drawing: Drawing, kindLabel: string, { image, width, height }: DrawablePicture): void {
+function drawCover(drawing: Drawing, kindLabel: ShareKindLabel, { image, width, height }: DrawablePicture): void {
   const { top, side } = COVER
-  const isProfile = isProfilePoster(kindLabel)
+  const isProfile = shareKindOf(kindLabel).isPerson
   drawClipped(drawing, [POSTER_MARGIN, top, side, side], 14, () => {
     drawing.fillStyle = isProfile ? '#ffe6c5' : '#ba3637'
     drawing.fillRect(POSTER_MARGIN, top, side, side)
@@ -140,7 +139,7 @@ function drawLine(drawing: Drawing, from: [number, number], to: [number, number]
   drawing.stroke()
 }
 
-function drawStub(drawing: Drawing, stubY: number, kindLabel: string, qrCode: PosterAssets['qrCode']): void {
+function drawStub(drawing: Drawing, stubY: number, kindLabel: ShareKindLabel, qrCode: PosterAssets['qrCode']): void {
   for (let x = POSTER_MARGIN; x < POSTER_WIDTH - POSTER_MARGIN; x += 8) {
     drawLine(drawing, [x, stubY], [x + 4, stubY], 'rgba(255,246,236,.65)')
   }
@@ -148,7 +147,7 @@ function drawStub(drawing: Drawing, stubY: number, kindLabel: string, qrCode: Po
 
   // The last two always fit. Estimated widths would break the app's name in two.
   const blocks = [
-    { lines: wrapShareText(scanHintFor(kindLabel), 16, 228), style: HINT, gap: 0 },
+    { lines: wrapShareText(shareKindOf(kindLabel).scanHint, 16, 228), style: HINT, gap: 0 },
     { lines: ['长按识别二维码，打开Tavlo'], style: SMALL, gap: 6 },
     { lines: ['记录Orlenta，留住每个Tavlo'], style: SMALL, gap: 10 },
   ]

@@ -1,11 +1,11 @@
 import type { ShareStat } from '../share-caption'
+import { SHARE_KINDS, type ShareKindLabel } from '../share-kinds'
 import { wrapShareText } from './wrap-text'
 
 export interface SharePosterContent {
   title: string
   description: string
-  /** What is shared, as in `ShareCardContent`. */
-  kindLabel: string
+  kindLabel: ShareKindLabel
   stats: readonly ShareStat[]
 }
 
@@ -76,23 +76,4 @@ function balanceLine(line: string): string[] {
   return wrap(fitting)
 }
 
-export const isProfilePoster = (kindLabel: string): boolean => /名片|主页/.test(kindLabel)
-
-const KEPT_TITLES = ['宣发视频', '参演邀请', '好友代言', '首映礼纪念']
-
-export function shareKindTitle(kindLabel: string): string {
-  if (kindLabel === '名片' || kindLabel === '主页') return '创作者名片'
-  return KEPT_TITLES.includes(kindLabel) || kindLabel.includes('分享') ? kindLabel : `${kindLabel}分享`
-}
-
-const SCAN_HINTS: readonly [RegExp, string][] = [
-  [/名片|主页/, '扫码查看个人主页'],
-  [/故事/, '扫码阅读完整故事'],
-  [/采访/, '扫码参与采访'],
-  [/^App邀请$/, '扫码下载TavloApp'],
-  [/首映/, '扫码查看首映礼'],
-  [/参演/, '扫码查看参演邀请'],
-]
-
-export const scanHintFor = (kindLabel: string): string =>
-  SCAN_HINTS.find(([pattern]) => pattern.test(kindLabel))?.[1] ?? '扫码观看完整视频'
+export const shareKindTitle = (kindLabel: ShareKindLabel): string => SHARE_KINDS[kindLabel].posterTitle
