@@ -1,4 +1,6 @@
 import * as v from 'valibot'
+import { apiBaseUrl } from '@/api/service-runtime'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { decodeOrNull, nonEmpty } from '@/lib/decode'
 import { storage } from '@/platform/storage'
 import type { FundsScope } from '../payments/payment-record'
@@ -25,6 +27,12 @@ export type ProductionSubmission = Readonly<v.InferOutput<typeof submissionSchem
 /** One list for each service, buyer and kind of funds. */
 export const productionSubmissionKey = (apiOrigin: string, buyerId: string, fundsScope: FundsScope): string =>
   `lumo.production.submissions.v1:${encodeURIComponent(apiOrigin)}:${encodeURIComponent(buyerId)}:${fundsScope}`
+
+/** The list of whom is signed in; null for nobody, or while it isn't known which funds are in use. */
+export function ownSubmissionKey(fundsScope: FundsScope | null): string | null {
+  const buyerId = getConsumerLoginIdentity()?.userId
+  return buyerId && fundsScope ? productionSubmissionKey(apiBaseUrl(), buyerId, fundsScope) : null
+}
 
 /** Fails when anything of it can't be read: it may stand for an order, so it is never repaired. */
 export function readProductionSubmissions(key: string): readonly ProductionSubmission[] {

@@ -1,21 +1,13 @@
-import { apiBaseUrl } from '@/api/service-runtime'
-import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { findProductionOrderByIdempotencyKey } from './production-orders'
-import {
-  productionSubmissionKey,
-  readProductionSubmissions,
-  removeProductionSubmission,
-} from './production-submissions'
+import { ownSubmissionKey, readProductionSubmissions, removeProductionSubmission } from './production-submissions'
 
 /**
  * Call it once a buyer was told that their order is paid or over, and not before: it forgets the wish that the order came from.
  * Never fails.
  */
 export async function noteProductionTold(orderId: string): Promise<void> {
-  const buyerId = getConsumerLoginIdentity()?.userId
-  if (!buyerId) return
-  const keys = (['real', 'sandbox'] as const).map((scope) => productionSubmissionKey(apiBaseUrl(), buyerId, scope))
-  await Promise.all(keys.map((key) => forgetWishFor(orderId, key)))
+  const keys = (['real', 'sandbox'] as const).map(ownSubmissionKey)
+  await Promise.all(keys.map((key) => key && forgetWishFor(orderId, key)))
 }
 
 async function forgetWishFor(orderId: string, key: string): Promise<void> {

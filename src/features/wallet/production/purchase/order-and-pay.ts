@@ -1,3 +1,5 @@
+import { apiBaseUrl } from '@/api/service-runtime'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { showModal } from '@/platform/messages'
 import { openPage, redirectPage } from '@/platform/page-host'
 import { createUuid } from '@/platform/random'
@@ -10,13 +12,10 @@ import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
 import { checkoutProductionOrder, productionPaymentRoute } from '../production-checkout'
 import { cancelProductionOrder, createProductionOrder, type CreateProductionOrderResult } from '../production-orders'
 import type { ProductionPackage, ProductionQuote } from '../production-quote'
-import {
-  removeProductionSubmission,
-  saveProductionSubmission,
-  type ProductionSubmission,
-} from '../production-submissions'
+import { productionSubmissionKey, type ProductionSubmission } from '../production-submissions'
 import { findStoryProduction } from '../story-production'
-import { packageOf, sourceOf, type PurchaseCore, type StoryVersion } from './purchase-core'
+import type { PurchaseCore } from './purchase-core'
+import { isEarlier, packageOf, sourceOf, type HeldOrder, type PurchaseOf, type StoryVersion } from './purchase-record'
 import { canSubmit, methodOf } from './purchase-view'
 import { isQuotedAs, type QuoteReading } from './read-quote'
 import type { OrderRecovery } from './recover-orders'
@@ -30,6 +29,23 @@ interface Offer {
   fundsScope: FundsScope | null
 }
 
+const describeWish = (
+  buyer: Pick<ProductionSubmission, 'buyerId' | 'expectedFundsScope'>,
+  { storyId, versionId }: StoryVersion,
+  { pack, quote }: Offer,
+): ProductionSubmission => ({
+  ...buyer,
+  storyId,
+  sourceVersionId: versionId,
+  packageId: pack.id,
+  idempotencyKey: `production-app-${createUuid()}`,
+  quoteToken: pack.quoteToken,
+  pricingRevision: quote.pricingRevision,
+  expectedAmountMinor: pack.amountMinor,
+  requirements: { source: 'consumer_app' },
+  deferPayment: true,
+})
+
 /** From the press of the button to the page that tells what became of the order. */
 export function createOrdering(
   core: PurchaseCore,
@@ -37,7 +53,7 @@ export function createOrdering(
   quotes: QuoteReading,
   isShown: () => boolean,
 ) {
-  const { state } = core
+  const state: PurchaseOf<'isSubmitting'> = core.state
 
   /** One at a time. An unforeseen failure leaves the notes of the order as they are. */
   async function run(work: (isCurrent: () => boolean) => Promise<void>): Promise<void> {
@@ -46,17 +62,18 @@ export function createOrdering(
     try {
       await work(isCurrent)
     } catch {
-      if (isCurrent()) state.error = state.order.id ? UNKNOWN : '暂时无法读取或保存原下单信息，请重试。'
+      if (isCurrent()) core.warn(state.order ? UNKNOWN : '暂时无法读取或保存原下单信息，请重试。')
     }
     if (isCurrent()) state.isSubmitting = false
   }
 
   async function buy(offer: Offer, isCurrent: () => boolean): Promise<void> {
-    state.error = ''
+    core.clearNotice()
     const route = offer.pack.amountMinor === 0 ? 'none' : await chooseRoute(offer, isCurrent)
     if (!route || !isCurrent()) return
-    const orderId = state.order.id || (await order(offer, isCurrent))
-    if (orderId && isCurrent()) await pay(orderId, offer, route, isCurrent)
+    if (!state.order) await makeOrder(offer, isCurrent)
+    const { order } = state
+    if (order?.stage === 'made' && isCurrent()) await pay(order.id, offer, route, isCurrent)
   }
 
   /** Nothing when it can't be paid now, which is told. */
@@ -67,68 +84,47 @@ export function createOrdering(
       await core.takeCapability(capability)
       core.forgetOrder()
       await quotes.read()
-      if (isCurrent() && !state.order.isPending) state.error = '支付环境已更新，请确认最新报价后再试。'
+      if (isCurrent() && !isEarlier(state)) core.warn('支付环境已更新，请确认最新报价后再试。')
       return null
     }
     const isClient = isWalletPaymentClient('production-service')
     const way = capability && productionPaymentRoute(capability, isClient, state.method)
     if (way && way.route !== 'blocked') return way.route
-    state.error = way?.blockedMessage ?? UNPAYABLE
+    core.warn(way?.blockedMessage ?? UNPAYABLE)
     return null
   }
 
-  /** Gives its id, or '' when the page has to be looked at first. */
-  async function order({ pack, quote, fundsScope }: Offer, isCurrent: () => boolean): Promise<string> {
+  /** Without a made order, the page has something else for its buyer to look at first. */
+  async function makeOrder(offer: Offer, isCurrent: () => boolean): Promise<void> {
     const source = sourceOf(state, state.versionId)
-    const key = core.keyOf(fundsScope)
-    if (!source || !key || !fundsScope) {
-      Object.assign(state, { hasQuoteFailed: true, error: '暂时无法确认下单账号或支付环境，请刷新后重试。' })
-      return ''
+    const buyerId = getConsumerLoginIdentity()?.userId
+    const { pack, quote, fundsScope } = offer
+    if (!source || !buyerId || !fundsScope) {
+      return core.warn('暂时无法确认下单账号或支付环境，请刷新后重试。', { canRetry: true })
     }
-    if ((await recovery.recoverAt(key, source)) || !isCurrent()) return ''
-    if (!(await isFree(source, isCurrent)) || !isCurrent()) return ''
+    const key = productionSubmissionKey(apiBaseUrl(), buyerId, fundsScope)
+    if ((await recovery.recoverAt(key, source)) || !isCurrent()) return
+    if (!(await isFree(source, isCurrent)) || !isCurrent()) return
     const isWanted = (one: ProductionSubmission): boolean => one.packageId === pack.id && isQuotedAs(one, quote)
-    const earlier = state.order.submission?.entry
-    const wish: ProductionSubmission = {
-      buyerId: core.buyerId(),
-      storyId: source.storyId,
-      sourceVersionId: source.versionId,
-      packageId: pack.id,
-      idempotencyKey: `production-app-${createUuid()}`,
-      quoteToken: pack.quoteToken,
-      pricingRevision: quote.pricingRevision,
-      expectedAmountMinor: pack.amountMinor,
-      expectedFundsScope: fundsScope,
-      requirements: { source: 'consumer_app' },
-      deferPayment: true,
-    }
-    const entry = saveProductionSubmission(
+    const earlier = state.wish?.entry
+    const entry = recovery.noteWish(
       key,
-      wish,
-      earlier && !isWanted(earlier) ? earlier.idempotencyKey : undefined,
+      describeWish({ buyerId, expectedFundsScope: fundsScope }, source, offer),
+      earlier && !isWanted(earlier) ? earlier : undefined,
     )
-    core.hold({ submission: { key, entry } })
-    if (!isWanted(entry)) {
-      await quotes.read()
-      return ''
-    }
+    if (!isWanted(entry)) return quotes.read()
     const made = await createProductionOrder(entry, isCurrent)
-    if (!isCurrent()) return ''
-    if (!made.ok) {
-      await explainRefusal(made, isCurrent)
-      return ''
-    }
-    core.hold({ id: made.orderId, isUnresolved: false })
-    return made.orderId
+    if (!isCurrent()) return
+    if (made.ok) core.hold({ id: made.orderId, stage: 'made', isExpired: false })
+    else await explainRefusal(made, isCurrent)
   }
 
   /** The page may have been open for long, and the story ordered elsewhere. */
   async function isFree({ storyId, versionId }: StoryVersion, isCurrent: () => boolean): Promise<boolean> {
     const production = await findStoryProduction({ assetId: storyId, versionId })
     if (!isCurrent()) return false
-    if (production.state === 'blocked') core.standOnFilm(production.film)
-    if (production.state === 'error')
-      Object.assign(state, { hasQuoteFailed: true, error: '视频制作状态暂不可用，请重试。' })
+    if (production.state === 'blocked') core.holdFilm(production.film)
+    if (production.state === 'error') core.warn('视频制作状态暂不可用，请重试。', { canRetry: true })
     if (production.state !== 'available') return false
     if (!production.isUncertain) return true
     const answer = await showModal({
@@ -149,31 +145,20 @@ export function createOrdering(
     if (kind === 'unknown') {
       // It is looked up on the way. If it isn't there, the same wish can be sent again.
       await quotes.read()
-      const isTold = state.order.isPending || state.error !== '' || state.message !== ''
-      if (isCurrent() && !isTold) state.message = '尚未查到原单，可核对报价后重试。'
+      if (isCurrent() && !state.notice) core.tell('尚未查到原单，可核对报价后重试。')
       return
     }
-    forgetSubmission()
-    if (kind === 'pending-order' && refusal.orderId) {
-      core.hold({ id: refusal.orderId, isPending: true, isUnresolved: false })
-      state.error = message
-    } else if (kind === 'pending-order' || kind === 'price-changed') {
-      await quotes.read()
-      if (kind === 'price-changed' && isCurrent() && state.quote) state.message = message
-    } else if (kind === 'source-changed') {
-      core.removeSource(state.versionId)
-      core.select('')
-      state.error = message
-    } else {
-      state.error = message
+    recovery.forgetWish()
+    if (refusal.kind === 'pending-order') {
+      return refusal.orderId ? core.holdEarlier(refusal.orderId, message) : quotes.read()
     }
-  }
-
-  function forgetSubmission(): void {
-    const { submission } = state.order
-    if (!submission) return
-    removeProductionSubmission(submission.key, submission.entry.idempotencyKey)
-    core.hold({ submission: null })
+    if (kind === 'price-changed') {
+      await quotes.read()
+      if (isCurrent() && !state.notice) core.tell(message)
+      return
+    }
+    if (kind === 'source-changed' && state.versionId !== null) core.withdraw(state.versionId)
+    core.warn(message)
   }
 
   async function pay(
@@ -192,13 +177,14 @@ export function createOrdering(
     })
     if (!isCurrent()) return
     if (payment.ok) {
-      core.hold({ id: orderId, isPaid: true })
+      core.hold({ id: orderId, stage: 'paid', isExpired: false })
       return openOrder()
     }
     if (payment.kind === 'access-lost') return core.startOver(payment.message)
     const isExpired = payment.kind === 'quote-expired'
-    core.hold({ id: payment.orderId ?? orderId, isExpired, isHalted: isExpired || payment.kind === 'price-changed' })
-    state.error = payment.message
+    const isHalted = isExpired || payment.kind === 'price-changed'
+    core.hold({ id: payment.orderId ?? orderId, stage: isHalted ? 'halted' : 'made', isExpired })
+    core.warn(payment.message)
   }
 
   /**
@@ -206,17 +192,17 @@ export function createOrdering(
    * order to where it was sold.
    */
   async function openOrder(): Promise<void> {
-    const { order: held } = state
-    if (!held.id || !isShown()) return
-    if (held.isPaid) return void (await redirectPage('/pages/me/pro-production-success', { orderId: held.id }))
-    const { ok } = held.isPending
-      ? await openPage('/pages/me/production-order-detail', { id: held.id })
-      : await openPage('/pages/me/pro-production-success', { orderId: held.id })
-    const { id, submission } = state.order
-    if (ok && id === held.id && submission === held.submission) core.forgetOrder()
+    const { order, wish } = state
+    if (!order || !isShown()) return
+    const { id } = order
+    if (order.stage === 'paid') return void (await redirectPage('/pages/me/pro-production-success', { orderId: id }))
+    const { ok } = isEarlier(state)
+      ? await openPage('/pages/me/production-order-detail', { id })
+      : await openPage('/pages/me/pro-production-success', { orderId: id })
+    if (ok && state.order === order && state.wish === wish) core.forgetOrder()
   }
 
-  async function renew(isCurrent: () => boolean): Promise<void> {
+  async function renew(order: HeldOrder, isCurrent: () => boolean): Promise<void> {
     const answer = await showModal({
       title: '取消承制订单',
       content: '取消当前订单后重新计算赞助抵扣和实付金额。',
@@ -225,39 +211,41 @@ export function createOrdering(
     })
     if (answer !== 'confirmed' || !isCurrent()) return
     try {
-      const isCancelled = await cancelProductionOrder(state.order.id, 'expired_production_quote', isCurrent)
+      const isCancelled = await cancelProductionOrder(order.id, 'expired_production_quote', isCurrent)
       if (!isCurrent()) return
       if (isCancelled) {
-        forgetSubmission()
+        recovery.forgetWish()
         core.forgetOrder()
         return await quotes.read()
       }
-      core.hold({ isExpired: false })
-      state.error = '旧订单状态待核对，请先查看订单。'
+      core.hold({ ...order, isExpired: false })
+      core.warn('旧订单状态待核对，请先查看订单。')
     } catch (error) {
       if (!isCurrent()) return
       if (isOrderAccessLost(error)) core.startOver('这笔承制订单已不可访问，请重试。')
-      else state.error = '暂时无法取消这笔订单，请查看订单状态。'
+      else core.warn('暂时无法取消这笔订单，请查看订单状态。')
     }
   }
 
   return {
     openOrder,
     async submit(): Promise<void> {
-      const { quote, capability } = state
+      const { quote, capability, order } = state
       const pack = packageOf(state)
       if (!quote || !pack || !canSubmit(state)) return
+      if (order?.stage === 'paid') return openOrder()
       const method = methodOf(state)
       if (pack.amountMinor > 0 && method?.disabled) {
-        state.error = method.disabledReason ?? '当前支付方式不可用，请主动选择其他可用方式。'
-        return
+        return core.warn(method.disabledReason ?? '当前支付方式不可用，请主动选择其他可用方式。')
       }
       const fundsScope = quote.fundsScope ?? capability.fundsScope
       await run((isCurrent) => buy({ pack, quote, fundsScope }, isCurrent))
     },
     async renewQuote(): Promise<void> {
-      const { order: held, isSubmitting, isReadingSources } = state
-      if (held.isExpired && held.id && !isSubmitting && !isReadingSources) await run(renew)
+      const { order, isSubmitting, listing } = state
+      if (order?.isExpired && !isSubmitting && listing === 'idle') {
+        await run((isCurrent) => renew(order, isCurrent))
+      }
     },
   }
 }

@@ -1,34 +1,34 @@
 import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
 import type { PaymentMethodOption } from '../../payments/payment-methods'
 import { productionPaymentRoute } from '../production-checkout'
-import { packageOf, type PurchaseState } from './purchase-core'
+import { isEarlier, packageOf, type PurchaseRecord } from './purchase-record'
 
-type State = Readonly<PurchaseState>
+type State = Readonly<PurchaseRecord>
 
 export const methodOf = ({ methods, method }: State): PaymentMethodOption | undefined =>
   methods.find(({ id }) => id === method)
 
-const isReading = ({ isReadingSources, isReadingMore }: State): boolean => isReadingSources || isReadingMore
+const isUnresolved = ({ wish }: State): boolean => wish?.isUnresolved === true
 
 /** Nothing stands in the way of an order but, maybe, how it is paid. */
 export function canSubmit(state: State): boolean {
-  const { order, isOpening, isReadingQuote, isSubmitting } = state
-  const isBusy = isReading(state) || isOpening || isReadingQuote || isSubmitting
-  const isStopped = order.isUnresolved || order.isHalted || order.isPending
+  const { order, listing, isReadingQuote, isSubmitting } = state
+  const isBusy = listing !== 'idle' || isReadingQuote || isSubmitting
+  const isStopped = isUnresolved(state) || isEarlier(state) || order?.stage === 'halted'
   return !isBusy && !isStopped && packageOf(state) !== undefined
 }
 
 /** Story, package and wallet stay as they are. */
 export function isLocked(state: State): boolean {
-  const { order, error, isSubmitting } = state
-  if (isReading(state) || isSubmitting || order.isUnresolved) return true
+  const { order, listing, isSubmitting } = state
   // Another story can be chosen beside one that is being filmed.
-  return order.isPending ? !order.isFilming : order.id !== '' && error !== ''
+  const isHeld = order !== null && order.stage !== 'filming'
+  return isHeld || isUnresolved(state) || listing !== 'idle' || isSubmitting
 }
 
 /** What the screen is given. */
 export function describePurchase(state: State) {
-  const { order, capability, method, quote, sources, versionId, packageId } = state
+  const { capability, method, quote, order, notice, isSubmitting } = state
   const pack = packageOf(state)
   const costs = pack !== undefined && pack.amountMinor > 0
   const { route, blockedMessage } = productionPaymentRoute(
@@ -36,35 +36,36 @@ export function describePurchase(state: State) {
     isWalletPaymentClient('production-service'),
     method,
   )
-  const loading = state.isOpening || state.isReadingQuote
+  const loading = state.listing === 'opening' || state.isReadingQuote
   const wallet = methodOf(state)
   const isPayable = !costs || (wallet?.disabled !== true && route !== 'blocked')
   const whyUnpayable = costs ? (blockedMessage ?? wallet?.disabledReason) : undefined
   const isUnfunded = costs && capability.fundsScope === null
+  const problem = notice && notice.kind !== 'note' ? notice.text : ''
+  const hasNothing = problem !== '' && !quote && !order
   return {
-    sources,
-    selectedVersionId: versionId,
+    sources: state.sources,
+    selectedVersionId: state.versionId ?? '',
     storyDetail: state.detail,
     quote,
-    selectedId: packageId,
+    selectedId: state.packageId ?? '',
     loading,
     paymentMethods: state.methods,
     selectedPaymentMethod: method,
-    message: state.message,
-    orderId: order.id,
-    pendingOrder: order.isPending,
-    filming: order.isFilming,
-    quoteExpired: order.isExpired,
+    message: notice?.kind === 'note' ? notice.text : '',
+    orderId: order?.id ?? '',
+    pendingOrder: isEarlier(state),
+    filming: order?.stage === 'filming',
+    quoteExpired: order?.isExpired === true,
     readOnlyOrders: state.foundOrders,
     showSourcePicker: state.isRequestMissing,
-    hasMoreSources: state.nextCursor !== '',
-    loadingMoreSources: state.isReadingMore,
-    submitting: state.isSubmitting,
+    hasMoreSources: state.nextCursor !== null,
+    loadingMoreSources: state.listing === 'more',
+    submitting: isSubmitting,
     selectionLocked: isLocked(state),
-    canPay: isPayable && (state.isSubmitting ? !order.isHalted : canSubmit(state)),
-    errorMessage: loading ? '' : state.error || whyUnpayable || '',
+    canPay: isPayable && (isSubmitting ? order?.stage !== 'halted' : canSubmit(state)),
+    errorMessage: loading ? '' : problem || whyUnpayable || '',
     paymentNote: capability.fundsScope === 'sandbox' ? '当前为沙箱测试，不会扣真实资金。' : '',
-    canRetry:
-      order.isUnresolved || state.hasQuoteFailed || isUnfunded || (!quote && state.error !== '' && order.id === ''),
+    canRetry: notice?.kind === 'failure' || hasNothing || isUnfunded || isUnresolved(state),
   }
 }

@@ -1,9 +1,10 @@
 import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { whileSame } from '@/lib/while-same'
 import { fetchProductionQuote, type ProductionQuote } from '../production-quote'
-import type { ProductionSubmission } from '../production-submissions'
+import { ownSubmissionKey, type ProductionSubmission } from '../production-submissions'
 import { findStoryProduction } from '../story-production'
-import type { PurchaseCore, StoryVersion } from './purchase-core'
+import type { PurchaseCore } from './purchase-core'
+import { isEarlier, type PurchaseOf, type StoryVersion } from './purchase-record'
 import type { OrderRecovery } from './recover-orders'
 
 const CLOSED = '暂时无法访问这部故事的承制报价，请重试。'
@@ -21,20 +22,26 @@ export const isQuotedAs = (entry: ProductionSubmission, quote: ProductionQuote):
       id === entry.packageId && quoteToken === entry.quoteToken && amountMinor === entry.expectedAmountMinor,
   )
 
+/** The wanted package, or else the one that is chosen for its buyer. */
+function findPackageId({ packages }: ProductionQuote, wantedId: string | null): string | null {
+  const pack = packages.find(({ id }) => id === wantedId) ?? packages.find(({ recommended }) => recommended)
+  return (pack ?? packages[0])?.id ?? null
+}
+
 export type QuoteReading = ReturnType<typeof createQuoteReading>
 
 /** What the chosen version costs now, once no earlier order stands in the way. */
 export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) {
-  const { state } = core
+  const state: PurchaseOf<'isReadingQuote'> = core.state
   let newest = 0
 
   async function read({ isRefresh = false } = {}): Promise<void> {
-    if (!state.versionId) return
+    const wanted = core.selected()
+    if (!wanted) return
     newest += 1
     const isCurrent = whileSame(core.captureSelection(), () => newest)
-    const wanted = core.selected()
     state.isReadingQuote = !(isRefresh && (state.quote !== null || state.foundOrders.length > 0))
-    if (state.isReadingQuote) Object.assign(state, { hasQuoteFailed: false, message: '', error: '' })
+    if (state.isReadingQuote) core.clearNotice()
     try {
       await readPrices(wanted, isCurrent)
     } catch (error) {
@@ -44,7 +51,7 @@ export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) 
   }
 
   async function readPrices(wanted: StoryVersion, isCurrent: () => boolean): Promise<void> {
-    const key = core.keyOf(state.capability.fundsScope)
+    const key = ownSubmissionKey(state.capability.fundsScope)
     if (key && (await recovery.recoverAt(key, wanted))) return
     if (!isCurrent()) return
     const asked = fetchProductionQuote(wanted.versionId)
@@ -52,35 +59,29 @@ export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) 
     asked.catch(() => undefined)
     const production = await findStoryProduction({ assetId: wanted.storyId, versionId: wanted.versionId })
     if (!isCurrent()) return
-    if (production.state === 'blocked') return core.standOnFilm(production.film)
+    if (production.state === 'blocked') return core.holdFilm(production.film)
     const quote = await asked
     if (!isCurrent()) return
     if (production.state === 'error') throw new Error('production_orders_unreadable')
-    const quoteKey = core.keyOf(quote.fundsScope)
+    const quoteKey = ownSubmissionKey(quote.fundsScope)
     if (!key && !quoteKey && (await recovery.findAll(wanted))) return
-    state.foundOrders = []
+    recovery.forgetFound()
     if (quoteKey && quoteKey !== key && (await recovery.recoverAt(quoteKey, wanted))) return
     if (isCurrent()) show(quote)
   }
 
   function show(quote: ProductionQuote): void {
-    Object.assign(state, { quote, hasQuoteFailed: false, message: '', error: '' })
     if (quote.pendingOrderId) {
-      core.hold({ id: quote.pendingOrderId, isPending: true, isUnresolved: false })
-      state.error = '这部故事已有待处理的承制订单，请继续处理原订单。'
-      return
+      core.showQuote(quote)
+      return core.holdEarlier(quote.pendingOrderId, '这部故事已有待处理的承制订单，请继续处理原订单。')
     }
-    if (state.order.isPending) core.forgetOrder()
-    const entry = state.order.submission?.entry
-    if (entry && isQuotedAs(entry, quote)) state.packageId = entry.packageId
-    else if (entry) state.message = '报价已更新，请核对后再下单。'
-    const { packages } = quote
-    if (!packages.some(({ id }) => id === state.packageId)) {
-      state.packageId = (packages.find(({ recommended }) => recommended) ?? packages[0])?.id ?? ''
-    }
-    if (packages.length > 0) return
-    state.message =
-      quote.quantity === null ? '这个故事版本的预计制作量待估算，暂时无法购买。' : '暂时无法给这个故事报价。'
+    if (isEarlier(state)) core.forgetOrder()
+    const entry = state.wish?.entry
+    const isSamePrice = entry !== undefined && isQuotedAs(entry, quote)
+    core.showQuote(quote, findPackageId(quote, isSamePrice ? entry.packageId : state.packageId))
+    if (quote.packages.length === 0) {
+      core.tell(quote.quantity === null ? '这个故事版本的预计制作量待估算，暂时无法购买。' : '暂时无法给这个故事报价。')
+    } else if (entry && !isSamePrice) core.tell('报价已更新，请核对后再下单。')
   }
 
   async function explain(error: unknown, wanted: StoryVersion, isRefresh: boolean): Promise<void> {
@@ -91,15 +92,15 @@ export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) 
     const isUnfunded = state.capability.fundsScope === null
     if (isUnfunded && (await recovery.findAll(wanted, isGone).catch(() => false))) return
     if (isGone) {
-      core.removeSource(wanted.versionId)
-      core.select('', { keepsSubmission: true })
-      state.error = serverCode === 'source_version_changed' ? '故事版本已更新，请刷新后重新选择。' : CLOSED
-      return
+      core.withdraw(wanted.versionId)
+      return core.warn(serverCode === 'source_version_changed' ? '故事版本已更新，请刷新后重新选择。' : CLOSED)
     }
     const isCounting = COUNTING_CODES.includes(serverCode)
     if (isRefresh && state.quote && isOutcomeUnknown(error) && !isCounting) return
-    Object.assign(state, { quote: null, packageId: '', hasQuoteFailed: true })
-    state.error = isCounting ? '正在核对亲友赞助的到账顺序，请稍后刷新。' : '承制报价暂时无法加载，请重试。'
+    core.dropQuote()
+    core.warn(isCounting ? '正在核对亲友赞助的到账顺序，请稍后刷新。' : '承制报价暂时无法加载，请重试。', {
+      canRetry: true,
+    })
   }
 
   return { read }

@@ -4,7 +4,8 @@ import { listProductionSourceStories, type MineStoryItem } from '@/features/crea
 import { resolveProductionSourceVersionId } from '@/features/create/works/production-source'
 import { readPaymentCapability } from '../../payments/payment-route'
 import type { ProductionSource } from './production-source'
-import { sourceOf, type PurchaseCore, type StoryVersion } from './purchase-core'
+import type { PurchaseCore } from './purchase-core'
+import { sourceOf, type PurchaseOf, type StoryVersion } from './purchase-record'
 import type { QuoteReading } from './read-quote'
 import type { OrderRecovery } from './recover-orders'
 
@@ -37,7 +38,7 @@ export function createSourceReading(
   recovery: OrderRecovery,
   quotes: QuoteReading,
 ) {
-  const { state } = core
+  const state: PurchaseOf<'listing' | 'detail'> = core.state
   const isRequested = (source: StoryVersion): boolean =>
     requested.storyId ? source.storyId === requested.storyId : source.versionId === requested.versionId
   const hasRequest = Boolean(requested.storyId || requested.versionId)
@@ -46,31 +47,30 @@ export function createSourceReading(
 
   /** Whose earlier order may have to be found. */
   function findWanted(): StoryVersion | null {
-    const { lookedUp, versionId, order } = state
-    if (lookedUp) return lookedUp
+    if (state.lookedUp) return state.lookedUp
     if (requested.versionId) return requested
-    if (versionId) return core.selected()
-    const entry = order.submission?.entry
+    if (state.versionId !== null) return core.selected()
+    const entry = state.wish?.entry
     return entry ? { versionId: entry.sourceVersionId, storyId: entry.storyId } : null
   }
 
-  function show(stories: readonly MineStoryItem[], nextCursor: string, isFirst: boolean): void {
+  function show(stories: readonly MineStoryItem[], nextCursor: string | null, isFirst: boolean): void {
     const earlier = isFirst ? [] : listed.filter((source) => state.sources.includes(source))
     listed = mergeSources(earlier, stories)
     const others = state.sources.filter(({ storyId }) => listed.every((one) => one.storyId !== storyId))
-    Object.assign(state, { sources: nextCursor ? [...listed, ...others] : listed, nextCursor, hasReadSources: true })
-    const wanted = hasRequest ? state.sources.find(isRequested) : undefined
-    state.isRequestMissing = hasRequest && !wanted
-    const versionId =
-      (wanted ?? sourceOf(state, state.versionId) ?? (isFirst ? findOnly() : undefined))?.versionId ?? ''
+    const sources = nextCursor === null ? listed : [...listed, ...others]
+    const wanted = hasRequest ? sources.find(isRequested) : undefined
+    core.showSources({ sources, nextCursor, isRequestMissing: hasRequest && !wanted })
+    const chosen = wanted ?? sourceOf(state, state.versionId) ?? (isFirst ? findOnly() : undefined)
+    const versionId = chosen?.versionId ?? null
     if (versionId !== state.versionId) core.select(versionId, { keepsFound: true })
   }
 
   /** Where there is nothing to choose, nobody is asked. */
   function findOnly(): ProductionSource | undefined {
-    const { sources, nextCursor, versionId, order, lookedUp } = state
-    const isFree = !versionId && !order.submission && !lookedUp && !hasRequest && !nextCursor
-    return isFree && sources.length === 1 ? sources[0] : undefined
+    const { sources, nextCursor, versionId, wish, lookedUp } = state
+    const isOpen = versionId === null && !wish && !lookedUp && !hasRequest
+    return isOpen && nextCursor === null && sources.length === 1 ? sources[0] : undefined
   }
 
   async function readDetail(): Promise<void> {
@@ -84,7 +84,7 @@ export function createSourceReading(
   }
 
   async function readSelected(isRefresh = false): Promise<void> {
-    if (!state.versionId) return
+    if (state.versionId === null) return
     void readDetail()
     await quotes.read({ isRefresh })
   }
@@ -103,9 +103,9 @@ export function createSourceReading(
     const knownScope = state.quote?.fundsScope ?? state.capability.fundsScope
     if (knownScope && fundsScope && knownScope !== fundsScope) {
       core.forgetOrder()
-      state.quote = null
+      core.dropQuote()
     }
-    if (fundsScope) state.foundOrders = state.foundOrders.filter((one) => one.fundsScope === fundsScope)
+    if (fundsScope) recovery.keepFoundIn(fundsScope)
     await core.takeCapability(capability)
     if (!isCurrent()) return
 
@@ -116,7 +116,7 @@ export function createSourceReading(
       return
     }
     const earlierId = state.versionId
-    show(stories.data, stories.resumeCursor ?? '', true)
+    show(stories.data, stories.resumeCursor ?? null, true)
     const isFound = requested.storyId !== '' && !state.isRequestMissing
     const isUnlisted = wanted !== null && !isFound && !sourceOf(state, wanted.versionId)
     if (isUnlisted && (await recovery.recover(wanted))) return
@@ -126,34 +126,34 @@ export function createSourceReading(
   return {
     readSelected,
     async load(): Promise<void> {
-      if (state.isReadingSources || state.isReadingMore) return
+      if (state.listing !== 'idle') return
       const isCurrent = core.capture()
       const isRefresh = state.hasReadSources || state.foundOrders.length > 0
-      Object.assign(state, { isReadingSources: true, isOpening: !isRefresh })
-      if (!isRefresh) state.error = ''
+      state.listing = isRefresh ? 'refreshing' : 'opening'
+      if (!isRefresh) core.clearNotice()
       try {
         await read(isRefresh, isCurrent)
       } catch {
         if (isCurrent() && state.hasReadSources) await quotes.read({ isRefresh: true })
         else if (isCurrent()) core.startOver('暂时无法读取可承制的故事，请重试。')
       }
-      if (isCurrent()) Object.assign(state, { isReadingSources: false, isOpening: false })
+      if (isCurrent()) state.listing = 'idle'
     },
     async loadMore(): Promise<void> {
       const isCurrent = core.capture()
       const earlier = core.selected()
-      state.isReadingMore = true
-      const stories = await listProductionSourceStories(isCurrent, { cursor: state.nextCursor })
+      state.listing = 'more'
+      const stories = await listProductionSourceStories(isCurrent, { cursor: state.nextCursor ?? undefined })
       if (!isCurrent()) return
-      state.isReadingMore = false
+      state.listing = 'idle'
       if (!stories.ok) {
         if (isClosed(stories.status)) core.startOver(CLOSED)
         else showScopedToast('故事加载失败，请重试', isCurrent)
         return
       }
-      show(stories.data, stories.resumeCursor ?? '', false)
-      if (state.versionId === earlier.versionId) return
-      const hasOrder = await recovery.recover(earlier).catch(() => false)
+      show(stories.data, stories.resumeCursor ?? null, false)
+      if (core.selected()?.versionId === earlier?.versionId) return
+      const hasOrder = earlier !== null && (await recovery.recover(earlier).catch(() => false))
       if (!hasOrder && isCurrent()) await readSelected()
     },
   }

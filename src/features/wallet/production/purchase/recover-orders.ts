@@ -1,14 +1,19 @@
 import { failureFacts } from '@/api/api-client-error'
 import { apiBaseUrl } from '@/api/service-runtime'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { whileSame } from '@/lib/while-same'
+import type { FundsScope } from '../../payments/payment-record'
 import { findProductionOrderByIdempotencyKey, readProductionOrderStatus } from '../production-orders'
 import {
   findProductionSubmission,
+  ownSubmissionKey,
   removeProductionSubmission,
+  saveProductionSubmission,
   type ProductionSubmission,
 } from '../production-submissions'
 import { isProductionOrderCancelled } from '../production-terms'
-import type { PurchaseCore, StoryVersion } from './purchase-core'
+import type { PurchaseCore } from './purchase-core'
+import type { PurchaseOf, StoryVersion } from './purchase-record'
 
 const FOUND = '已找回上次提交的承制订单，请查看订单状态。'
 const UNCLEAR = '上次提交的承制订单尚未查清，请重试查询。'
@@ -20,63 +25,68 @@ const isRefused = (error: unknown): boolean => [401, 403].includes(failureFacts(
 export type OrderRecovery = ReturnType<typeof createOrderRecovery>
 
 /**
- * Before anything is sold: has an earlier wish for the story come to an order? All answers are true when the page has to stop
- * there. They fail when it can't be read what was written down.
+ * Keeps the buyer's wish for the story. Before anything is sold: has an earlier one come to an order? All answers are true when
+ * the page has to stop there. They fail when it can't be read what was written down.
  */
 export function createOrderRecovery(core: PurchaseCore, replacedOrderId: string) {
-  const { state } = core
+  const state: PurchaseOf<'wish' | 'lookedUp' | 'foundOrders'> = core.state
   let newest = 0
   const begin = (): (() => boolean) => {
     newest += 1
     return whileSame(core.capture(), () => newest)
   }
 
+  function forgetFound(): void {
+    state.lookedUp = null
+    state.foundOrders = []
+  }
+
+  /** Nothing has come of it, or its order is over. */
+  function forgetWish(): void {
+    if (state.wish) removeProductionSubmission(state.wish.key, state.wish.entry.idempotencyKey)
+    state.wish = null
+  }
+
   /** Among the wishes for these funds. */
   async function recoverAt(key: string, { storyId, versionId }: StoryVersion): Promise<boolean> {
     const isCurrent = begin()
     const entry = findProductionSubmission(key, storyId, versionId)
-    core.hold({ submission: entry ? { key, entry } : null, isUnresolved: entry !== undefined })
+    state.wish = entry ? { key, entry, isUnresolved: true } : null
     if (!entry) {
-      core.forgetFound()
+      forgetFound()
       return false
     }
     try {
       const orderId = await findProductionOrderByIdempotencyKey(entry.idempotencyKey)
       if (!isCurrent()) return true
-      core.forgetFound()
-      core.hold({ isUnresolved: false })
-      if (orderId === null) return false
-      const isReplaced = orderId === replacedOrderId && (await isCancelled(orderId, isCurrent))
-      if (!isCurrent() || isReplaced === null) return true
-      if (isReplaced) {
-        removeProductionSubmission(key, entry.idempotencyKey)
-        core.hold({ submission: null })
-        return false
+      forgetFound()
+      const isReplaced = orderId !== null && orderId === replacedOrderId && (await isCancelled(orderId))
+      if (!isCurrent()) return true
+      if (isReplaced === null) {
+        core.warn('暂时无法核对原订单，请重试查询。')
+        return true
       }
-      standOn(orderId, entry)
+      state.wish = { key, entry, isUnresolved: false }
+      if (isReplaced) forgetWish()
+      if (isReplaced || orderId === null) return false
+      holdFound(orderId, entry)
     } catch (error) {
       if (!isCurrent()) return true
       if (isRefused(error)) core.startOver(GONE)
-      else state.error = UNCLEAR
+      else core.warn(UNCLEAR)
     }
     return true
   }
 
   /** Null when that can't be read. */
-  async function isCancelled(orderId: string, isCurrent: () => boolean): Promise<boolean | null> {
+  async function isCancelled(orderId: string): Promise<boolean | null> {
     const order = await readProductionOrderStatus(orderId)
-    if (order) return isProductionOrderCancelled(order)
-    if (isCurrent()) {
-      core.hold({ isUnresolved: true })
-      state.error = '暂时无法核对原订单，请重试查询。'
-    }
-    return null
+    return order && isProductionOrderCancelled(order)
   }
 
-  function standOn(id: string, { sourceVersionId }: ProductionSubmission): void {
-    if (state.versionId && state.versionId !== sourceVersionId) core.select('', { keepsSubmission: true })
-    core.hold({ id, isPending: true })
-    state.error = FOUND
+  function holdFound(orderId: string, { sourceVersionId }: ProductionSubmission): void {
+    if (state.versionId !== null && state.versionId !== sourceVersionId) core.select(null, { keepsWish: true })
+    core.holdEarlier(orderId, FOUND)
   }
 
   /** While nobody knows which funds are in use: among all wishes, and only to be looked at. */
@@ -85,19 +95,18 @@ export function createOrderRecovery(core: PurchaseCore, replacedOrderId: string)
     const origin = apiBaseUrl()
     const entries = findEntries(wanted)
     if (entries.length === 0) {
-      core.forgetFound()
+      forgetFound()
       return false
     }
-    if (isGone) core.removeSource(wanted.versionId)
-    if (isGone || wanted.versionId !== state.versionId) {
-      core.select('', { keepsFound: true })
-      state.isRequestMissing = true
-    }
-    Object.assign(state, { quote: null, packageId: '', lookedUp: wanted })
+    if (isGone) core.withdraw(wanted.versionId)
+    if (wanted.versionId !== state.versionId) core.offerOthers()
+    core.dropQuote()
     core.forgetOrder()
     const keys = entries.map(({ idempotencyKey }) => idempotencyKey)
+    state.lookedUp = wanted
     state.foundOrders = state.foundOrders.filter(({ idempotencyKey }) => keys.includes(idempotencyKey))
-    state.error = state.foundOrders.length > 0 ? ONLY_TO_SEE : ''
+    if (state.foundOrders.length > 0) core.warn(ONLY_TO_SEE)
+    else core.clearNotice()
 
     let isLost = false
     let isUncertain = false
@@ -120,11 +129,11 @@ export function createOrderRecovery(core: PurchaseCore, replacedOrderId: string)
   }
 
   function findEntries({ storyId, versionId }: StoryVersion): ProductionSubmission[] {
+    const buyerId = getConsumerLoginIdentity()?.userId
     return (['real', 'sandbox'] as const).flatMap((fundsScope) => {
-      const key = core.keyOf(fundsScope)
+      const key = ownSubmissionKey(fundsScope)
       const entry = key && findProductionSubmission(key, storyId, versionId)
-      const isOwn = entry && entry.buyerId === core.buyerId() && entry.expectedFundsScope === fundsScope
-      return isOwn ? [entry] : []
+      return entry && entry.buyerId === buyerId && entry.expectedFundsScope === fundsScope ? [entry] : []
     })
   }
 
@@ -136,20 +145,30 @@ export function createOrderRecovery(core: PurchaseCore, replacedOrderId: string)
 
   function tellFound(isUncertain: boolean): void {
     if (state.foundOrders.length > 0) {
-      state.error = isUncertain ? '有原订单的状态暂未核实，可以查看已找到的原订单。' : ONLY_TO_SEE
-      return
+      return core.warn(isUncertain ? '有原订单的状态暂未核实，可以查看已找到的原订单。' : ONLY_TO_SEE)
     }
     if (!isUncertain) state.lookedUp = null
-    state.error = isUncertain ? UNCLEAR : '暂未查到原订单，请稍后重试。'
+    core.warn(isUncertain ? UNCLEAR : '暂未查到原订单，请稍后重试。')
   }
 
   return {
     recoverAt,
     findAll,
     async recover(wanted: StoryVersion): Promise<boolean> {
-      if (!core.buyerId() || !wanted.versionId) return false
-      const key = core.keyOf(state.capability.fundsScope)
+      const key = ownSubmissionKey(state.capability.fundsScope)
       return key ? recoverAt(key, wanted) : findAll(wanted)
     },
+    forgetFound,
+    /** It is known now which funds are in use. */
+    keepFoundIn(fundsScope: FundsScope): void {
+      state.foundOrders = state.foundOrders.filter((one) => one.fundsScope === fundsScope)
+    },
+    /** Writes it down, and gives the one that counts: that may be an earlier one, unless `replaced` names it. */
+    noteWish(key: string, next: ProductionSubmission, replaced?: ProductionSubmission): ProductionSubmission {
+      const entry = saveProductionSubmission(key, next, replaced?.idempotencyKey)
+      state.wish = { key, entry, isUnresolved: false }
+      return entry
+    },
+    forgetWish,
   }
 }

@@ -7,7 +7,8 @@ import { goBackOr, onHide, onShow, onUnload, openPage, redirectPage, usePage } f
 import type { WalletProvider } from '../../payments/payment-capability'
 import { savePaymentMethod } from '../../payments/payment-methods'
 import { createOrdering } from './order-and-pay'
-import { createPurchaseCore, sourceOf } from './purchase-core'
+import { createPurchaseCore } from './purchase-core'
+import { sourceOf, type PurchaseOf } from './purchase-record'
 import { describePurchase, isLocked } from './purchase-view'
 import { createQuoteReading } from './read-quote'
 import { createSourceReading } from './read-sources'
@@ -24,7 +25,7 @@ export function useProductionPurchase() {
   // What was ordered goes on while a wallet covers the page, or its buyer looks elsewhere.
   const visit = usePageVisit(startAnew, () => core.state.isSubmitting)
   const core = createPurchaseCore(visit.capture)
-  const { state } = core
+  const state: PurchaseOf<'method'> = core.state
   const recovery = createOrderRecovery(core, read('reorderFrom'))
   const quotes = createQuoteReading(core, recovery)
   const sources = createSourceReading(core, requested, recovery, quotes)
@@ -40,7 +41,7 @@ export function useProductionPurchase() {
     isShown = true
     isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
     if (!isAllowed.value || state.isSubmitting) return
-    if (state.order.isPaid) void ordering.openOrder()
+    if (state.order?.stage === 'paid') void ordering.openOrder()
     else void sources.load()
   })
   onHide(() => {
@@ -65,9 +66,7 @@ export function useProductionPurchase() {
         if (isFound) await openPage('/pages/me/production-order-detail', { id, viewOnly: '1' })
       },
       select(packageId: string): void {
-        if (!canChoose() || packageId === state.packageId) return
-        Object.assign(state, { packageId, error: '' })
-        core.hold({ id: '', isPaid: false, isHalted: false })
+        if (canChoose() && packageId !== state.packageId) core.choosePackage(packageId)
       },
       async selectSource(versionId: string): Promise<void> {
         if (!canChoose() || versionId === state.versionId || !sourceOf(state, versionId)) return
@@ -80,10 +79,10 @@ export function useProductionPurchase() {
         savePaymentMethod(method)
       },
       async loadMoreSources(): Promise<void> {
-        if (state.nextCursor && canChoose()) await sources.loadMore()
+        if (state.nextCursor !== null && canChoose()) await sources.loadMore()
       },
       async retry(): Promise<void> {
-        if (state.versionId && state.capability.fundsScope) await quotes.read()
+        if (state.versionId !== null && state.capability.fundsScope) await quotes.read()
         else await sources.load()
       },
     },
