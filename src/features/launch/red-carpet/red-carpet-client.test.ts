@@ -1,6 +1,7 @@
 // @vitest-environment node
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import type { ApiResponse } from '@/api/request-client'
 import { openRedCarpet } from '../../../../tests/support/red-carpet-service'
 import { redCarpetClient } from './red-carpet-client'
 import { decodeRedCarpetCapability, decodeRedCarpetJob } from './red-carpet-records'
@@ -76,10 +77,10 @@ it.each([
   const { sent } = await openRedCarpet((path, send) =>
     path.endsWith('/jobs') && left-- > 0 ? Promise.resolve(reply(401, { error: { code: 'unauthorized' } })) : send(),
   )
-  const refresh = vi.spyOn(getConsumerApiClient(), 'refreshSession').mockResolvedValue('')
+  const renew = vi.spyOn(getConsumerApiClient(), 'request').mockResolvedValue({} as ApiResponse)
   expect(await redCarpetClient.create({ requestKey: 'request-1', photo })).toMatchObject(expected)
   expect(sent).toEqual(['POST jobs', 'POST jobs'])
-  expect(refresh).toHaveBeenCalledTimes(1)
+  expect(renew).toHaveBeenCalledTimes(1)
 })
 
 it("shows nobody somebody else's photos", async () => {

@@ -1,11 +1,11 @@
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { apiBaseUrl, captureConsumerScope } from '@/api/service-runtime'
+import { uploadInSession } from '@/api/uploads/send-in-session'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { isObjectRecord } from '@/lib/object-record'
 import { whileSame } from '@/lib/while-same'
 import * as v from 'valibot'
-import { uploadPhoto } from './photo-upload'
 import {
   CONSENT_VERSION,
   decodeRedCarpetCapability,
@@ -102,16 +102,20 @@ async function create(order: RedCarpetOrder): Promise<RedCarpetResult<RedCarpetJ
   if (!isOrder(order)) return failureOf(422)
   const { requestKey, photo, context } = order
   try {
-    const { status, body } = await uploadPhoto({
+    const isCurrent = captureOwner()
+    if (!isCurrent()) return failureOf()
+    const { status, body } = await uploadInSession({
       path: `${RED_CARPET_API_PATH}/jobs`,
       filePath: photo.filePath,
+      name: 'image',
       formData: {
         requestKey,
         consentVersion: CONSENT_VERSION,
         ...(context && { premiereId: context.premiereId, ticketId: context.ticketId }),
       },
-      isCurrent: captureOwner(),
     })
+    // A new token was refused, too.
+    if (!isCurrent() || status === 401) return failureOf()
     const answer: unknown = JSON.parse(body)
     const { data, error } = isObjectRecord(answer) ? answer : {}
     if (status >= 200 && status <= 299) return { ok: true, data: readJob(data) }
