@@ -39,6 +39,11 @@ export function useOrderPage<Order>({ read, texts, changed, isPaying = () => fal
     order.value = next
     changed?.(next)
   }
+  /** This person can't read it any more. */
+  function lose(): void {
+    show(null)
+    message.value = texts.gone
+  }
 
   /** Tells whether the order was read. Nobody needs a second reading beside the first, unless something was done meanwhile. */
   async function load({ isForced = false } = {}): Promise<boolean> {
@@ -51,8 +56,8 @@ export function useOrderPage<Order>({ read, texts, changed, isPaying = () => fal
     if (own !== newest || !isCurrent()) return false
     isReading.value = false
     if (reply.ok) show(reply.data)
-    else if (reply.isGone) show(null)
-    if (!reply.ok && !order.value) message.value = reply.isGone ? texts.gone : texts.failed
+    else if (reply.isGone) lose()
+    else if (!order.value) message.value = texts.failed
     return reply.ok
   }
 
@@ -82,5 +87,16 @@ export function useOrderPage<Order>({ read, texts, changed, isPaying = () => fal
   onHide(leave)
   onUnload(leave)
 
-  return { isAllowed, order, message, isReading, load, captureVisit: visit.capture, isShown: () => isShown }
+  return {
+    isAllowed,
+    order: order as Readonly<typeof order>,
+    message: message as Readonly<typeof message>,
+    isReading: isReading as Readonly<typeof isReading>,
+    load,
+    /** What the page has done with it may have changed it. */
+    show,
+    lose,
+    captureVisit: visit.capture,
+    isShown: () => isShown,
+  }
 }

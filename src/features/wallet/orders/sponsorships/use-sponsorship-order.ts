@@ -72,8 +72,9 @@ export function useSponsorshipOrder() {
     const isSameSponsor = captureSessionCurrency()
     const means = await readMeans()
     if (!isCurrent()) return before.order
-    shown.value = { ...before, means }
-    if (!means || !canPay(shown.value)) return null
+    const now = { ...before, means }
+    page.show(now)
+    if (!means || !canPay(now)) return null
     const payable = await reconcileSponsorshipOrder(orderId, true)
     const wasOpened = isCurrent() && (await resumeSponsorshipPayment(payable, means.capability, isCurrent))
     return wasOpened && isSameSponsor() ? reconcileSponsorshipOrder(orderId) : payable
@@ -85,14 +86,12 @@ export function useSponsorshipOrder() {
       const reply = isResuming ? await resume(before, isCurrent) : await reconcileSponsorshipOrder(orderId)
       const next = reply && (await withMeans({ ...before.order, ...reply }))
       if (!isCurrent()) return
-      if (next) shown.value = next
+      if (next) page.show(next)
       else actionMessage.value = '当前设备或支付方式暂不可继续付款。'
     } catch (error) {
       if (!isCurrent()) return
-      if (isOrderAccessLost(error)) {
-        shown.value = null
-        message.value = gone
-      } else actionMessage.value = '暂时无法确认订单状态，请稍后查询。'
+      if (isOrderAccessLost(error)) page.lose()
+      else actionMessage.value = '暂时无法确认订单状态，请稍后查询。'
     }
     updating.value = null
   }

@@ -14,7 +14,7 @@ import { createPollWindow } from '../../payments/poll-window'
 import { notifyPointsArrived } from '../../points-arrived'
 import { clearOrderNote } from '../points-order-note'
 import { describeOrderFacts } from './order-facts'
-import { describeOutcome, type OutcomeState } from './points-outcome-view'
+import { describeOutcome } from './points-outcome-view'
 import { createWalletActions } from './wallet-actions'
 
 const RETURN_MS = 1200
@@ -34,7 +34,6 @@ export function usePointsOutcome() {
   const isLoaded = shallowRef(!orderId)
   const order = shallowRef<PointOrder | null>(null)
   const capability = shallowRef(UNAVAILABLE_PAYMENT_CAPABILITY)
-  const doubt = shallowRef<OutcomeState['doubt']>(null)
   const trouble = shallowRef('')
   const canRefresh = shallowRef(false)
   const isRefreshing = shallowRef(false)
@@ -51,7 +50,6 @@ export function usePointsOutcome() {
   const actions = createWalletActions({
     order,
     capability,
-    doubt,
     follow,
     isShown: () => isShown,
     captureVisit: visit.capture,
@@ -60,7 +58,7 @@ export function usePointsOutcome() {
   /** True while the order is worth another look. */
   async function read(isAsking: boolean): Promise<boolean> {
     const isCurrent = visit.capture()
-    const asksProvider = isAsking && !isOnlyLooking && doubt.value === null && status.value.polling
+    const asksProvider = isAsking && !isOnlyLooking && actions.doubt.value === null && status.value.polling
     const keepsCapability = isAsking && capability.value.paymentEnabled
     const [answer, known] = await Promise.all([
       fetchPointOrder(orderId, asksProvider),
@@ -72,7 +70,7 @@ export function usePointsOutcome() {
       capability.value = known
       show(answer.data)
     } else if (answer.unavailable) forget(GONE)
-    else if (!order.value || isRefreshing.value || doubt.value) offerRefresh(UNREADABLE)
+    else if (!order.value || isRefreshing.value || actions.doubt.value) offerRefresh(UNREADABLE)
     isRefreshing.value = false
     return !(!answer.ok && answer.unavailable) && status.value.polling
   }
@@ -111,7 +109,7 @@ export function usePointsOutcome() {
     trouble.value = text
   }
   function giveUp(): void {
-    if (doubt.value === 'cancelling' || !status.value.wallet) offerRefresh(UNSETTLED)
+    if (actions.doubt.value === 'cancelling' || !status.value.wallet) offerRefresh(UNSETTLED)
   }
 
   function forget(text = ''): void {
@@ -164,7 +162,7 @@ export function usePointsOutcome() {
     const described = describeOutcome({
       order: order.value,
       capability: capability.value,
-      doubt: doubt.value,
+      doubt: actions.doubt.value,
       trouble: trouble.value,
       canRefresh: canRefresh.value,
     })
@@ -181,7 +179,7 @@ export function usePointsOutcome() {
     isReturning,
     isRefreshing,
     facts: computed(() => (order.value ? describeOrderFacts(order.value) : [])),
-    busyStep: computed(() => actions.running.value ?? (doubt.value === 'cancelling' ? 'cancel' : null)),
+    busyStep: computed(() => actions.running.value ?? (actions.doubt.value === 'cancelling' ? 'cancel' : null)),
     actions,
     refresh(): void {
       if (isRefreshing.value || actions.running.value) return

@@ -15,7 +15,6 @@ const NOT_RESUMED = '暂时无法继续付款，请稍后再试。'
 interface WalletParts {
   order: ShallowRef<PointOrder | null>
   capability: Readonly<ShallowRef<PaymentProviderCapability>>
-  doubt: ShallowRef<OutcomeState['doubt']>
   isShown(): boolean
   /** Whether the buyer has stayed on the page since. */
   captureVisit(): () => boolean
@@ -23,8 +22,9 @@ interface WalletParts {
 }
 
 /** Paying or cancelling an order that waits for its payment: one at a time, and neither while the other may have worked. */
-export function createWalletActions({ order, capability, doubt, isShown, captureVisit, follow }: WalletParts) {
+export function createWalletActions({ order, capability, isShown, captureVisit, follow }: WalletParts) {
   const running = shallowRef<'cancel' | 'resume' | null>(null)
+  const doubt = shallowRef<OutcomeState['doubt']>(null)
   /** The payment whose cancel waits for a yes. */
   const asked = shallowRef('')
   const wallet = computed(() => (order.value ? describePointOrder(order.value).wallet : null))
@@ -115,7 +115,9 @@ export function createWalletActions({ order, capability, doubt, isShown, capture
   }
 
   return {
-    running,
+    running: running as Readonly<typeof running>,
+    /** What may have worked, although nobody knows. */
+    doubt: doubt as Readonly<typeof doubt>,
     /** Whether the question about the cancel stands. */
     isAsking: computed(() => asked.value !== '' && asked.value === wallet.value?.paymentId),
     ask(): void {
