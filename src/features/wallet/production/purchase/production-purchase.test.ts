@@ -292,6 +292,25 @@ it('keeps what was shown when its buyer comes back without a network', async () 
   expect(page.view()).toMatchObject({ selectedVersionId: VERSION, errorMessage: '', loading: false, canPay: true })
 })
 
+it("keeps the chosen package while its price can't be read", async () => {
+  const page = await openPurchase()
+  const chosenId = page.view().quote?.packages.find(({ id }) => id !== page.view().selectedId)?.id ?? ''
+  page.ways.select(chosenId)
+  await phone.fail({
+    path: '/api/v1/production-quotes',
+    does: 'refuse',
+    status: 409,
+    code: 'support_funds_unconfirmed',
+    times: 1,
+  })
+  page.hide()
+  page.show()
+  await pass(1000)
+  expect(page.view()).toMatchObject({ errorMessage: '正在核对亲友赞助的到账顺序，请稍后刷新。', canPay: false })
+  await page.ways.retry()
+  expect(page.view()).toMatchObject({ errorMessage: '', canPay: true, selectedId: chosenId })
+})
+
 it('begins anew for somebody else', async () => {
   const page = await openPurchase()
   await phone.signInAs('xiaoman')
