@@ -55,7 +55,8 @@ export const textIfGiven = lenient(v.string())
 export const flagOrFalse = v.fallback(v.optional(v.boolean(), false), false)
 export const numberOrZero = v.fallback(v.optional(v.number(), 0), 0)
 export const trimmedOrNull = lenientOrNull(filledTrimmed)
-export const sha256Digest = v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/))
+export const SHA256_HEX_PATTERN = /^[0-9a-f]{64}$/
+export const sha256Digest = v.pipe(v.string(), v.regex(SHA256_HEX_PATTERN))
 /** A moment that can be read, kept as it was sent. */
 export const instant = v.pipe(
   v.string(),

@@ -1,4 +1,4 @@
-interface DeviceSession {
+interface KnownSession {
   accountId: string
   isCurrent: boolean
 }
@@ -9,7 +9,7 @@ export type RevokeCheck = OwnershipCheck | { ok: false; reasonCode: 'current' }
 /** What this process knows about the device sessions of the accounts that signed in during its life. */
 export function createDeviceSessionLedger() {
   const knownAccounts = new Set<string>()
-  const sessions = new Map<string, DeviceSession>()
+  const sessions = new Map<string, KnownSession>()
 
   function assertAccountOwnsSession(accountId: string, sessionId: string): OwnershipCheck {
     const session = sessions.get(sessionId)

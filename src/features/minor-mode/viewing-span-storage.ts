@@ -3,13 +3,13 @@ import { storage, windowStorage } from '@/platform/storage'
 import type { MinorViewingSpan } from './minor-mode-decode'
 
 /** Two reports may lie 4.5 s apart; a longer span was not written by this app. */
-const MAX_SPAN_MS = 5000
+const LONGEST_STORED_SPAN_MS = 5000
 
 const serverTime = v.pipe(v.number(), v.safeInteger())
 const storedSpansSchema = v.object({ round: v.number(), spans: v.array(v.unknown()) })
 const spanSchema = v.pipe(
   v.object({ from: serverTime, to: serverTime }),
-  v.check(({ from, to }) => to > from && to - from <= MAX_SPAN_MS),
+  v.check(({ from, to }) => to > from && to - from <= LONGEST_STORED_SPAN_MS),
 )
 
 /** Viewing that waits to be reported outlives the page: in the browser's window, on the phone a restart. */

@@ -8,6 +8,7 @@ import {
   SCREEN_RULES,
   type DeepLinkRejection,
 } from './deep-link-rules'
+import { CREATE_TAB } from './root-tabs'
 
 export { checkCreateEntryParams, checkLinkParams, deepLinkRejection } from './deep-link-rules'
 export type { DeepLinkReason, DeepLinkRejection } from './deep-link-rules'
@@ -33,7 +34,6 @@ interface DeepLinkOptions {
   now: number
 }
 
-const CREATE_ENTRY_ROUTE = '/pages/create/create-entry'
 let acceptedLinks = 0
 
 /** Accepts only what the contract lists; a link from outside opens no page any other way. */
@@ -123,13 +123,13 @@ export function trimRouteSlashes(path: string): string {
 
 /** The one way to write a link to a chat of the create tab, or null when the route is no such link. */
 export function sanitizeCreateEntryLink(route: string): string | null {
-  if (!route.startsWith(`${CREATE_ENTRY_ROUTE}?`) || route.includes('#')) return null
+  if (!route.startsWith(`${CREATE_TAB}?`) || route.includes('#')) return null
   const url = parseAbsoluteUrl(`https://${OWN_DOMAIN}${route}`)
   const params = parseQuery(url?.query)
   const screen = DEEP_LINK_CONTRACT.screens['create-entry']
   if (!url || !screen || Object.keys(params).length === 0) return null
   if (checkCreateEntryParams(params) || checkLinkParams(screen, params, DEEP_LINK_CONTRACT)) return null
-  return `${CREATE_ENTRY_ROUTE}?${encodeQuery(params)}`
+  return `${CREATE_TAB}?${encodeQuery(params)}`
 }
 
 interface WebLocation {

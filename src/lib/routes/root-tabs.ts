@@ -31,6 +31,7 @@ function tab(
 }
 
 const HOME_ROUTE = '/pages/consume/home'
+export const CREATE_TAB = '/pages/create/create-entry'
 
 /** The route without its leading slash and query. */
 export function routePathOf(url: string | null | undefined): string {

@@ -1,11 +1,11 @@
 import { afterAll, afterEach, expect, it, vi } from 'vitest'
+import { CREATE_TAB } from '@/lib/routes/root-tabs'
 import { createChance, seedsOr, type Chance } from '../../../tests/support/chance'
 import { openCreationPhone, type CreationPhone } from '../../../tests/support/creation-phone'
 import { FetchedRequest, startSeparateApp, type SeparateApp } from '../../../tests/support/separate-app'
 import { tellWholeStory } from '../../../tests/support/told-story'
 
 const ROOT = '/api/v1/creation'
-const CREATE_TAB = '/pages/create/create-entry'
 const pages = {
   [CREATE_TAB]: () => import('./create-entry.vue'),
   '/pages/create/outline': () => import('./outline.vue'),

@@ -3,6 +3,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { navigateRequiringSession } from '@/features/account/session-guard'
 import { sanitizeCreateEntryLink } from '@/lib/routes/deep-link'
+import { CREATE_TAB } from '@/lib/routes/root-tabs'
 import { settleWithin } from '@/lib/settle-within'
 import { showToast } from '@/platform/messages'
 import { switchTab, usePage } from '@/platform/page-host'
@@ -23,7 +24,7 @@ import { createStoryRoom, type StoryRoom } from './story/story-room'
 import { tellStory } from './story/tell-story'
 import { createButtonWords } from './turns/button-words'
 import { createTextTurns, type TextTurns } from './turns/text-turns'
-import { createArrival, CREATE_ROUTE } from './visit/arrival'
+import { createArrival } from './visit/arrival'
 import { createNetworkWatch } from './visit/network-watch'
 import type { ConnectionState } from './visit/reconnecting'
 import { createVisit, readLoginUserId } from './visit/visit'
@@ -303,7 +304,7 @@ export function useCreateTab() {
   })
 
   /** Where a sign-in leads back to. */
-  const ownRoute = (): string => sanitizeCreateEntryLink(`/${page.fullPath}`) ?? CREATE_ROUTE
+  const ownRoute = (): string => sanitizeCreateEntryLink(`/${page.fullPath}`) ?? CREATE_TAB
   const leaveToHome = (): void => void switchTab('/pages/consume/home')
 
   return {

@@ -62,7 +62,7 @@ export function failureCodeOf(error: unknown): string {
 }
 
 /** Why nothing came of an application that surely didn't arrive, or was refused. */
-export function refusalOf(error: unknown): RefusedApplication {
+export function refusedApplication(error: unknown): RefusedApplication {
   const code = failureCodeOf(error)
   const known = REFUSALS.find(({ codes }) => codes.includes(code))
   if (known) return { kind: known.kind, message: known.message }
@@ -80,5 +80,5 @@ export function resultOfFailedSending(error: unknown, isRepeated: boolean): Unco
   const status = failureFacts(error).status
   const isOpen = isRepeated ? !REFUSING_STATUSES.includes(status ?? 0) : isOutcomeUnknown(error)
   const isAboutItsKey = /idempoten/i.test(failureCodeOf(error))
-  return isOpen || isAboutItsKey ? UNANSWERED : refusalOf(error)
+  return isOpen || isAboutItsKey ? UNANSWERED : refusedApplication(error)
 }

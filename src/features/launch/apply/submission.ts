@@ -3,7 +3,7 @@ import { deliverApplication, isOwnerSignedIn } from './deliver-application'
 import type { DraftLine } from './draft-line'
 import { isOutcomeOpen, type ApplicationFields, type CeremonyDraft, type UploadedSample } from './draft-rules'
 import { sampleUploadFailureText, uploadCeremonyVoiceSample, type SampleUploadOptions } from './sample-upload'
-import { refusalOf, UNANSWERED, type PremiereApplicationResult } from './submission-results'
+import { refusedApplication, UNANSWERED, type PremiereApplicationResult } from './submission-results'
 import { requestCeremonyVoiceQuote, type CeremonyVoiceQuote } from './voice-quote'
 
 export interface PremiereApplicationInput extends Pick<SampleUploadOptions, 'upload' | 'statRecording'> {
@@ -45,7 +45,7 @@ export async function submitPremiereApplication(input: PremiereApplicationInput)
   } catch (error) {
     const isUploading = (): boolean => line.draft.value?.submissionPhase === 'uploading'
     await line.tell({ type: 'refused' }, isUploading).catch(() => null)
-    return refusalOf(error)
+    return refusedApplication(error)
   }
   onPhase?.('applying')
   return (await deliverApplication(line, isNewKey ? 'first' : 'changed')) ?? UNANSWERED

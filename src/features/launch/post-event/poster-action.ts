@@ -1,7 +1,7 @@
 import { settleWithin } from '@/lib/settle-within'
-import { nativeErrorText } from '../native-error-text'
+import { NATIVE_ANSWER_MS, nativeErrorText } from '../native-answers'
 import type { PosterDownload } from './poster-download'
-import { ANSWER_MS, type PosterPort } from './poster-port'
+import type { PosterPort } from './poster-port'
 
 export type PosterAction = 'share' | 'save'
 
@@ -22,7 +22,7 @@ export async function runPosterAction(action: PosterAction, poster: PosterDownlo
       // The phone has said itself why nothing is saved.
       if ((await port.save(poster.file, poster.current)) === 'permission-handled') return ''
     } else {
-      await settleWithin(port.share(poster.file), ANSWER_MS, () => new Error('share_outcome_unknown'))
+      await settleWithin(port.share(poster.file), NATIVE_ANSWER_MS, () => new Error('share_outcome_unknown'))
     }
     if (!poster.current()) return '海报图片已失效，请重新读取'
     if (action === 'share') return '已打开分享，请在目标应用中确认发送'

@@ -5,6 +5,7 @@ import { pageOrigin } from '@/platform/page-origin'
 import { savePicture } from '@/platform/pictures'
 import { sharePicture, sharePictureInBrowser } from '@/platform/share'
 import { downloadTemporaryFile, DownloadRefused } from '@/platform/temporary-file'
+import { NATIVE_ANSWER_MS } from '../native-answers'
 
 export type PosterHeaders = Readonly<Record<string, string>>
 
@@ -30,8 +31,6 @@ export class PosterDownloadError extends Error {
 }
 
 const DOWNLOAD_MS = 30_000
-/** Albums and share sheets may never answer. */
-export const ANSWER_MS = 15_000
 const FILE_NAME = 'Tavlo.jpg'
 
 async function download(url: string, headers: PosterHeaders): Promise<string> {
@@ -60,7 +59,7 @@ export const createAppPosterPort = (): PosterPort => ({
     if (answer === 'permission-handled') return answer
     if (!answer) throw new Error('cancel')
     if (!isCurrent()) throw new Error('poster_session_changed')
-    await settleWithin(savePicture(source(file), FILE_NAME), ANSWER_MS, () => new Error('save_outcome_unknown'))
+    await settleWithin(savePicture(source(file), FILE_NAME), NATIVE_ANSWER_MS, () => new Error('save_outcome_unknown'))
     return 'saved'
   },
 })

@@ -1,5 +1,5 @@
 import { settleWithin } from '@/lib/settle-within'
-import { nativeErrorText } from '../native-error-text'
+import { NATIVE_ANSWER_MS, nativeErrorText } from '../native-answers'
 import type { RedCarpetClient } from './red-carpet-client'
 import { RED_CARPET_ANGLES, type RedCarpetJob } from './red-carpet-records'
 
@@ -30,7 +30,6 @@ interface RunnerOptions {
 }
 
 /** Albums and share sheets may never answer. */
-const ANSWER_MS = 15_000
 
 const NOT_READY = '纪念照尚未完整就绪，请重新读取'
 const SIGNED_OUT = '登录状态已变化，请重新读取纪念照'
@@ -85,7 +84,11 @@ export function createRedCarpetMediaRunner({ api, port, owner }: RunnerOptions) 
       })
       for (const file of files) {
         requireCurrent(`操作已停止，已处理 ${completed}/${files.length} 张`)
-        await settleWithin(port[action](file), ANSWER_MS, () => new RunEnd('unknown', unanswered(action, completed)))
+        await settleWithin(
+          port[action](file),
+          NATIVE_ANSWER_MS,
+          () => new RunEnd('unknown', unanswered(action, completed)),
+        )
         requireCurrent(STOPPED)
         completed += 1
       }

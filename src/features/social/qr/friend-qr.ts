@@ -1,6 +1,6 @@
-import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import { isFilled } from '@/lib/text-values'
+import { postOrder } from '../post-order'
 import { readSentRequest } from '../relations/friend-requests'
 import type { FriendRequestAck } from '../relations/relationship-acks'
 import { mapRelationshipError, relationshipFailure, type RelationshipResult } from '../relations/relationship-failure'
@@ -15,15 +15,10 @@ export interface FriendQrGrant {
 const isLater = (instant: unknown, nowMs: number): instant is string =>
   typeof instant === 'string' && Date.parse(instant) > nowMs
 
-async function post(path: string, order: Record<string, string>): Promise<unknown> {
-  const { data } = await getConsumerApiClient().request(path, { method: 'POST', body: JSON.stringify(order) })
-  return data
-}
-
 export async function issueFriendQr(expiresAt: string, nowMs = Date.now()): Promise<RelationshipResult<FriendQrGrant>> {
   if (!isLater(expiresAt, nowMs)) return relationshipFailure('expired', '二维码有效期必须晚于当前时间')
   try {
-    return decodeFriendQrIssue(await post('/api/v1/qr-capabilities', { expiresAt }), nowMs)
+    return decodeFriendQrIssue(await postOrder('/api/v1/qr-capabilities', { expiresAt }), nowMs)
   } catch (error) {
     return mapRelationshipError(error, '二维码签发结果未知，请重试')
   }
@@ -43,7 +38,7 @@ export async function consumeFriendQr(
 ): Promise<RelationshipResult<FriendRequestAck & { scannedUser?: unknown }>> {
   if (!token.trim()) return relationshipFailure('invalid', '二维码无效')
   try {
-    const data = await post('/api/v1/qr-capabilities/scan', { token })
+    const data = await postOrder('/api/v1/qr-capabilities/scan', { token })
     const ack = readSentRequest(data, '扫码申请结果状态未知')
     if (!ack.ok || !isObjectRecord(data) || !('scannedUser' in data)) return ack
     return { ok: true, data: { ...ack.data, scannedUser: data.scannedUser } }

@@ -2,6 +2,7 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isPublicUserId } from '@/features/consume/content/public-user-id'
 import { invalidateFriendListCache } from '@/features/share/friends/friend-pages'
 import { isObjectRecord } from '@/lib/object-record'
+import { postOrder } from '../post-order'
 import { decodeFriendRequestAck, type FriendRequestAck } from './relationship-acks'
 import {
   mapRelationshipError,
@@ -14,11 +15,6 @@ type RequestResult = RelationshipResult<FriendRequestAck>
 
 const REQUESTS = '/api/v1/friend-requests'
 const WITHDRAWAL_UNKNOWN = '撤回结果待确认'
-
-async function post(path: string, order: Record<string, string>): Promise<unknown> {
-  const { data } = await getConsumerApiClient().request(path, { method: 'POST', body: JSON.stringify(order) })
-  return data
-}
 
 /** Succeeds only with a request that now waits for the other one. */
 export async function createFriendRequest(targetUserId: string): Promise<RequestResult> {
@@ -34,7 +30,7 @@ export async function createFriendRequestByPublicId(publicUserId: string): Promi
 
 async function ask(whom: Record<string, string>): Promise<RequestResult> {
   try {
-    return readSentRequest(await post(REQUESTS, whom), '好友申请结果状态未知')
+    return readSentRequest(await postOrder(REQUESTS, whom), '好友申请结果状态未知')
   } catch (error) {
     return mapRelationshipError(error, '好友申请结果未知，请重试')
   }
@@ -53,7 +49,7 @@ export async function acceptFriendRequest(requestId: string): Promise<RequestRes
   const id = requestId.trim()
   if (!id) return relationshipFailure('invalid', '缺少好友申请标识')
   try {
-    const ack = decodeFriendRequestAck(await post(`${REQUESTS}/accept`, { requestId: id }), 'accepted')
+    const ack = decodeFriendRequestAck(await postOrder(`${REQUESTS}/accept`, { requestId: id }), 'accepted')
     if (ack.ok) invalidateFriendListCache()
     return ack
   } catch (error) {
@@ -66,7 +62,7 @@ export async function rejectFriendRequest(requestId: string, reason: string): Pr
     return relationshipFailure('invalid', '好友申请标识和拒绝原因不能为空')
   }
   try {
-    const data = await post(`${REQUESTS}/reject`, { requestId, reason })
+    const data = await postOrder(`${REQUESTS}/reject`, { requestId, reason })
     const isRejected = isObjectRecord(data) && data.requestId === requestId && data.state === 'rejected'
     if (!isRejected) return relationshipFailure('unknown', '拒绝结果缺少服务端确认')
     return { ok: true, data: { requestId, state: 'rejected', serverConfirmed: true } }

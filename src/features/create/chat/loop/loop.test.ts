@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { decodeCreationLoop } from './creation-loop'
 import { loopDirectionOf, loopDisplayOf } from './loop-display'
-import { hashNormalizedText, loopWaitDecision, submitLoopAnswer, type LoopAnswer } from './loop-answers'
+import { hashNormalizedText, loopWaitDecision, submitLoopAnswer, type LoopAnswer } from './submit-loop-answer'
 
 const loop = { id: 'l1', stateVersion: 4 }
 const credentials = { sessionId: 'c1', userMessageEventId: 'e1', quoteHash: 'q' }

@@ -1,10 +1,9 @@
 import { ref, shallowRef, type Ref } from 'vue'
 import { runDetached } from '../requests/detached'
 import type { ChatRecord, ChatMessagePage } from '../api/chat-records'
+import type { RestoreOutcome } from '../conversation/conversation-types'
 import type { ChatSelection, ChatWindowScope } from '../records/chat-window-scope'
 import type { ChatHistoryCache } from './chat-history-cache'
-
-type RestoreOutcome = 'applied' | 'superseded'
 
 /** What this needs of the conversation. */
 export interface RestorableConversation {

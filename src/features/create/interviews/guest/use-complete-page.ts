@@ -1,10 +1,10 @@
 import { onScopeDispose, shallowReactive } from 'vue'
+import { CREATE_TAB } from '@/lib/routes/root-tabs'
 import { goBackOr, onLoad, onShow, onUnload, openPage, redirectPage, switchTab } from '@/platform/page-host'
 import type { AnswerRequest } from '../invitation/answer-receipt'
 import { captureInterviewScope, subscribeInterviewScope, type InterviewScope } from '../invitation/interview-scope'
 import { fetchAnswerReceipt } from '../invitation/invitation-api'
 
-const CREATE_TAB = '/pages/create/create-entry'
 const CHANGED = '登录状态已更新，请重新核验本次提交'
 /** The server may only be out of reach for a moment: what it has confirmed before still holds. */
 const PASSING_KINDS = ['network', 'timeout']

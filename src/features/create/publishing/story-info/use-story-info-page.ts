@@ -3,6 +3,7 @@ import { captureSessionCurrency, subscribeSessionChanges } from '@/features/acco
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { withQuery } from '@/lib/query'
+import { CREATE_TAB } from '@/lib/routes/root-tabs'
 import { showToast } from '@/platform/messages'
 import { goBackOr, onHide, onLoad, onShow, onUnload, redirectPage, switchTab } from '@/platform/page-host'
 import { createStoryInboxApi } from '../../stories/inbox/story-inbox-api'
@@ -19,7 +20,6 @@ import { createStorySuggestions } from './story-suggestions'
 import { usePointsConfirmation } from '../covers/use-points-confirmation'
 
 const ROUTE = '/pages/create/story-info-editor'
-const CREATE_TAB = '/pages/create/create-entry'
 const MY_STORIES = '/pages/create/my-stories'
 
 /** The page on which the teller of a story edits what its readers see of it. Call it in the page's setup. */

@@ -7,6 +7,7 @@ import { withQuery } from '@/lib/query'
 import { randomHex } from '@/platform/random'
 import { COVER_QUOTE_TIMEOUT_MS } from '../../publishing/covers/cover-failures'
 import { mapCoverGenerationFailure } from '../../publishing/covers/map-cover-generation-failure'
+import { novelPath } from '../../publishing/novel-editor/novel-record'
 import { draftSequenceBody } from '../draft-requests'
 import { decodeCoverCandidate, decodeCreationTask, decodeInboxPage, decodeStoryConfirmation } from './inbox-decode'
 import { storyInboxFailure, unreadable, type StoryInboxFailure, type StoryInboxResult } from './inbox-failure'
@@ -49,8 +50,6 @@ export type StoryInboxApi = ReturnType<typeof createStoryInboxApi>
 
 const UNAVAILABLE = '故事状态暂不可用'
 const taskPath = (id: string): string => `/api/v1/creation/creation-tasks/${encodeURIComponent(id)}`
-const novelPath = (assetId: string): string => `/api/v1/novels/${encodeURIComponent(assetId)}`
-
 /** One of a kind, for a request that may be sent again. */
 export const newStoryRequestKey = (purpose: string): string => `${purpose}-${randomHex(24)}`
 

@@ -2,6 +2,7 @@ import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { productionOrderUrl } from '@/features/wallet/production/story-production'
 import type { FilmOf } from '@/features/wallet/production/use-story-films'
 import { withQuery } from '@/lib/query'
+import { CREATE_TAB } from '@/lib/routes/root-tabs'
 import { openPage, switchTab } from '@/platform/page-host'
 import { saveScenarioSelection } from '../../test-scenarios/scenario-selection'
 import { productionPurchaseUrl, productionSourceVersionIdOf } from '../../works/production-source'
@@ -9,7 +10,6 @@ import type { InboxGeneration, InboxStory } from '../inbox/story-inbox-records'
 import { saveStoryInboxConversation } from '../inbox/story-inbox-pointer'
 import { storyReaderRoute } from '../inbox/story-reader-route'
 
-export const CREATE_TAB = '/pages/create/create-entry'
 /** Work on a batch that testers have ordered. */
 const TEST_BATCH = 'scenario-'
 

@@ -12,7 +12,7 @@ export interface InboxItemTexts {
 }
 
 export const describeInboxItem = (item: StoryInboxItem): InboxItemTexts =>
-  item.kind === 'story' ? describeStory(item) : describeGeneration(item)
+  item.kind === 'story' ? describeStory(item) : describeInboxGeneration(item)
 
 function describeStory(story: InboxStory): InboxItemTexts {
   const { confirmationState, manuscriptReview, reviewState = '', chapterCount } = story
@@ -33,7 +33,7 @@ const REVIEWS = {
   final: '创作终审已通过，可阅读并采用',
 } as const
 
-function describeGeneration(item: InboxGeneration): InboxItemTexts {
+function describeInboxGeneration(item: InboxGeneration): InboxItemTexts {
   if (item.creationTaskId === undefined) {
     return item.state === 'failed'
       ? { title: '故事生成失败', badge: '', subtitle: '可回到创作对话页面重新生成', status: '生成未成功' }

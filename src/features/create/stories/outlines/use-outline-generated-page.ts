@@ -1,5 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
+import { CREATE_TAB } from '@/lib/routes/root-tabs'
 import { goBackOrSwitchTab, onShow, openPage, replacePageQuery, switchTab, usePage } from '@/platform/page-host'
 import { fetchOutline } from './fetch-outline'
 import { resolveOutlinePrimaryAction } from './outline-action'
@@ -7,8 +8,6 @@ import { checkOutlineGenerateCapability } from './outline-capability'
 import { outlineGenerationView, reduceOutlineGeneration } from './outline-generation'
 import type { OutlineRecord } from './outline-record'
 import { SAMPLE_OUTLINES } from './sample-outlines'
-
-const CREATE_TAB = '/pages/create/create-entry'
 
 const FRESH = outlineGenerationView({
   workflowId: 'outline-generated-owner',

@@ -3,6 +3,7 @@ import { captureSessionCurrency } from '@/features/account/session-currency'
 import { decode } from '@/lib/decode'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { withQuery } from '@/lib/query'
+import { CREATE_TAB } from '@/lib/routes/root-tabs'
 import { showToast } from '@/platform/messages'
 import { goBackOrSwitchTab, openPage, switchTab } from '@/platform/page-host'
 import { costHintOf, fetchModelQuote } from '../../billing/model-quote'
@@ -13,8 +14,6 @@ import { fetchOutline } from './fetch-outline'
 import { resolveOutlinePrimaryAction } from './outline-action'
 import type { OutlineRecord } from './outline-record'
 import { buildStoryCardOutlines, storyMetaSchema, type StoryCardOutline } from './story-card-outlines'
-
-const CREATE_TAB = '/pages/create/create-entry'
 
 interface OutlineView {
   loadState: 'loading' | 'ready' | 'miss' | 'error'

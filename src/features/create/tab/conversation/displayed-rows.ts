@@ -1,9 +1,8 @@
 import { computed, type ComputedRef } from 'vue'
 import type { CreateChatConversation, ReadableHistory } from '../../chat/conversation/conversation-types'
 import type { ChatDisplayMessage } from '../../chat/messages/display-message'
+import type { Rows } from '../../chat/messages/row-list'
 import { visibleChatMessages } from '../../chat/messages/visible-messages'
-
-type Rows = readonly ChatDisplayMessage[]
 
 type ShownConversation = Pick<CreateChatConversation, 'messages' | 'historyPrefixMessages' | 'readableHistory'>
 

@@ -4,13 +4,11 @@ import {
   materialAssessmentKey,
   replaceAssistantReplies,
 } from '../../chat/materials/material-capture'
-import type { ChatDisplayMessage } from '../../chat/messages/display-message'
+import type { Rows } from '../../chat/messages/row-list'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { EarlyHistory } from '../conversation/displayed-rows'
 import type { Visit } from '../visit/visit'
 import { createMaterialWatches } from './material-watches'
-
-type Rows = readonly ChatDisplayMessage[]
 
 /** Tells below the replies of an interview how much of a story has come together. */
 export function createMaterialCounts(visit: Visit, room: ConversationRoom) {

@@ -1,8 +1,8 @@
+import { CREATE_TAB } from '@/lib/routes/root-tabs'
 import { relaunchPage } from '@/platform/page-host'
 import { fetchTestScenario, fetchTestScenarioCapability } from '../../test-scenarios/scenario-calls'
 import { clearScenarioSelection, readScenarioSelection } from '../../test-scenarios/scenario-selection'
 import { testScenarioState } from '../../test-scenarios/test-scenario-state'
-import { CREATE_ROUTE } from '../visit/arrival'
 import { readLoginUserId, type Visit } from '../visit/visit'
 
 const OF_OTHER_ACCOUNT = '测试场景属于另一个账号，请先切换回原账号或退出测试场景。'
@@ -73,7 +73,7 @@ export function createScenarioMode(visit: Visit, { onTurn, fail }: ScenarioParts
       clearScenarioSelection()
       visit.activity.unload()
       testScenarioState.clear()
-      void relaunchPage(CREATE_ROUTE)
+      void relaunchPage(CREATE_TAB)
     },
   }
 }

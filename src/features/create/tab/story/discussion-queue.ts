@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import type { CreationChatApi, CreationCommandOutcome } from '../../chat/api/creation-chat-api'
-import { hashNormalizedText } from '../../chat/loop/loop-answers'
+import { hashNormalizedText } from '../../chat/loop/submit-loop-answer'
 import type { CreationCommand } from '../../chat/records/pending-creation-commands'
 import {
   listPendingDiscussions,

@@ -2,7 +2,12 @@ import type { CreationChatApi } from '../../chat/api/creation-chat-api'
 import type { IdentifiedLoopAnswer } from '../../chat/conversation/conversation-types'
 import { newClientRequestId } from '../../chat/history/chat-rules'
 import { loopStoryId } from '../../chat/loop/creation-loop'
-import { hashNormalizedText, loopWaitDecision, readLoopById, submitLoopAnswer } from '../../chat/loop/loop-answers'
+import {
+  hashNormalizedText,
+  loopWaitDecision,
+  readLoopById,
+  submitLoopAnswer,
+} from '../../chat/loop/submit-loop-answer'
 import { listPendingLoopAnswers, removePendingLoopAnswer } from '../../chat/records/pending-loop-answers'
 import type { CreationProject } from '../../project/creation-project'
 import type { DirectionLoop, LoopSubject } from './direction-loop'

@@ -1,7 +1,7 @@
 import type { CreationChatApi } from '../../chat/api/creation-chat-api'
 import type { CreateChatConversation } from '../../chat/conversation/conversation-types'
 import { loopStoryId, type CreationLoop } from '../../chat/loop/creation-loop'
-import { readLoop, readLoopById, type LoopRead } from '../../chat/loop/loop-answers'
+import { readLoop, readLoopById, type LoopRead } from '../../chat/loop/submit-loop-answer'
 import { noteLoopChat, readLoopChats } from '../../chat/writing/owner-notes'
 import { decodeChatHistoryPage } from '../chats/chat-history-page'
 import type { FocusedStory } from './focused-story'

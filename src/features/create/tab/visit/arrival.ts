@@ -3,11 +3,10 @@ import { ensureAiConsent } from '@/features/account/ai-consent/ai-consent'
 import { isAiConsentReady } from '@/features/account/ai-consent/ai-consent-gate'
 import { hasConsumerSession, restoreLoginIdentity } from '@/features/account/session-guard'
 import { getStartupGate } from '@/features/consume/home/startup-gate'
+import { CREATE_TAB } from '@/lib/routes/root-tabs'
 import { topPage } from '@/platform/page-host'
 import { useSessionAuthState } from './sign-in-check'
 import { readLoginUserId, type Visit } from './visit'
-
-export const CREATE_ROUTE = '/pages/create/create-entry'
 
 interface ArrivalOptions {
   /** The page is in front, and nobody knows yet for whom. */
@@ -66,7 +65,7 @@ export function createArrival(visit: Visit, { onArrived, onSession, onConsentMis
     async show(): Promise<void> {
       if (hasConsumerSession() && !isAiConsentReady()) {
         if (!(await ensureAiConsent())) return onConsentMissing()
-        if (`/${topPage()?.route}` !== CREATE_ROUTE) return
+        if (`/${topPage()?.route}` !== CREATE_TAB) return
       }
       arrive()
     },

@@ -1,7 +1,6 @@
 import type { ChatDisplayMessage } from '../../chat/messages/display-message'
+import type { Rows } from '../../chat/messages/row-list'
 import type { VoiceBubble } from '../../chat/messages/voice-bubble'
-
-type Rows = readonly ChatDisplayMessage[]
 
 const SETTLED = { replyReadFailed: false, recoveryPending: false, recoveryBusy: false, agentProcessing: false }
 

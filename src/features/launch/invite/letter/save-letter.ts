@@ -2,6 +2,7 @@ import { ensurePhotoSavePermission } from '@/components/permission/permission-pr
 import { isObjectRecord } from '@/lib/object-record'
 import { settleWithin } from '@/lib/settle-within'
 import { savePicture } from '@/platform/pictures'
+import { NATIVE_ANSWER_MS } from '../../native-answers'
 
 export interface InvitationSaveOutcome {
   status: 'saved' | 'unknown' | 'cancelled' | 'failed'
@@ -17,7 +18,6 @@ export interface InvitationAlbum {
 }
 
 /** An album may never answer. */
-const ANSWER_MS = 15_000
 const CANCELLED: InvitationSaveOutcome = { status: 'cancelled', message: '已取消保存' }
 const SAVED = { app: '邀请函已保存到相册', browser: '已发起邀请函下载，请查看浏览器下载记录' }
 
@@ -40,7 +40,7 @@ export async function saveRenderedInvitation(
     const answer = await album.confirm(isCurrent)
     if (answer === 'permission-handled') return { status: 'cancelled', message: '' }
     if (!answer || !isCurrent()) return CANCELLED
-    await settleWithin(album.save(path), ANSWER_MS, () => new Unanswered())
+    await settleWithin(album.save(path), NATIVE_ANSWER_MS, () => new Unanswered())
     return { status: 'saved', message: SAVED[album.platform] }
   } catch (error) {
     if (error instanceof Unanswered) {

@@ -60,8 +60,8 @@ interface VoiceMessageApiOptions {
   isCurrent?(): boolean
 }
 
-const COMMAND_TIMEOUT_MS = 20_000
-const SLOW_COMMAND_TIMEOUT_MS = 120_000
+const CALL_TIMEOUT_MS = 20_000
+const SLOW_CALL_TIMEOUT_MS = 120_000
 const QUOTE_TIMEOUT_MS = 30_000
 const ROOT = '/api/v1/creation'
 const messagePath = (chatId: string, voiceMessageId: string): string =>
@@ -82,11 +82,11 @@ export function createVoiceMessageApi({ client, isCurrent = () => true }: VoiceM
   /** Older servers answer only when the chat has replied. */
   async function commandOrWait(path: string, olderPath: string, content: object): Promise<VoiceDeliveryResult> {
     try {
-      return receiptOf(await command(path, content, COMMAND_TIMEOUT_MS))
+      return receiptOf(await command(path, content, CALL_TIMEOUT_MS))
     } catch (error) {
       if (!isUnknownPath(error)) throw error
       if (!isCurrent()) throw new Error(VOICE_INTERRUPTED, { cause: error })
-      return receiptOf(await command(olderPath, content, SLOW_COMMAND_TIMEOUT_MS))
+      return receiptOf(await command(olderPath, content, SLOW_CALL_TIMEOUT_MS))
     }
   }
 
@@ -102,7 +102,7 @@ export function createVoiceMessageApi({ client, isCurrent = () => true }: VoiceM
 
     /** The sound has reached the server already, or comes later. */
     async sendStreamVoiceMessage(message: StreamVoiceSending): Promise<VoiceDeliveryResult> {
-      return receiptOf(await command(`${ROOT}/voice-stream-commands`, message, COMMAND_TIMEOUT_MS))
+      return receiptOf(await command(`${ROOT}/voice-stream-commands`, message, CALL_TIMEOUT_MS))
     },
 
     sendVoiceMessage(message: MediaVoiceSending): Promise<VoiceDeliveryResult> {
@@ -111,7 +111,7 @@ export function createVoiceMessageApi({ client, isCurrent = () => true }: VoiceM
 
     async fetchVoiceAudioUrl(chatId: string, voiceMessageId: string): Promise<string> {
       const path = `${messagePath(chatId, voiceMessageId)}/audio-url`
-      const data = await request(path, { timeoutMs: COMMAND_TIMEOUT_MS })
+      const data = await request(path, { timeoutMs: CALL_TIMEOUT_MS })
       return (isObjectRecord(data) && trimmedText(data.audioUrl)) || fail('voice_audio_url_missing')
     },
 
@@ -120,7 +120,7 @@ export function createVoiceMessageApi({ client, isCurrent = () => true }: VoiceM
       voiceMessageId: string,
       signal?: AbortSignal,
     ): Promise<VoiceMessageStatus> {
-      const data = await request(messagePath(chatId, voiceMessageId), { timeoutMs: COMMAND_TIMEOUT_MS, signal })
+      const data = await request(messagePath(chatId, voiceMessageId), { timeoutMs: CALL_TIMEOUT_MS, signal })
       const message = isObjectRecord(data) ? decodeVoiceMessage(data.voiceMessage) : null
       const isAskedFor = message?.voiceMessageId === voiceMessageId && message.chatId === chatId
       return isAskedFor ? message : fail('voice_message_state_invalid')

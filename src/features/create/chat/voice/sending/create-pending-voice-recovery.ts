@@ -5,7 +5,7 @@ import type { VoiceOutboxEntry } from '../outbox/voice-outbox-entry'
 import { pruneDeliveredVoiceEntries } from '../outbox/voice-outbox-records'
 import { createOutboxView, writeEntry, type RecoveryScope } from './recovery/outbox-view'
 import { createOutcomeReads, VOICE_READS } from './recovery/outcome-reads'
-import { pickPrimaryPendingVoice } from './recovery/pending-voice-turns'
+import { pickPrimaryPendingVoice } from './recovery/project-voice-turns'
 import type { PendingVoiceRecovery, PendingVoiceRecoveryOptions } from './voice-send-types'
 
 const SOON_MS = 2000

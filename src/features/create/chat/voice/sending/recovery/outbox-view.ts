@@ -3,7 +3,7 @@ import { currentAttemptId } from '../../delivery/voice-delivery-state'
 import type { VoiceOutboxEntry } from '../../outbox/voice-outbox-entry'
 import { updateVoiceOutboxRecord } from '../../outbox/voice-outbox-records'
 import type { PendingVoiceRecoveryOptions } from '../voice-send-types'
-import { projectPendingVoiceTurns, type ReadMarks } from './pending-voice-turns'
+import { projectPendingVoiceTurns, type ReadMarks } from './project-voice-turns'
 
 /** What is known of an entry only until the page begins anew. */
 interface Memo {
