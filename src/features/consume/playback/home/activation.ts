@@ -3,14 +3,14 @@ import type { PlaybackDescriptor } from '../../content/playback-descriptor'
 import type { LoadingDelay } from '../loading-delay'
 import {
   canBindDescriptor,
-  createPlaybackEligibility,
   isDescriptorExpired,
   playbackUnavailableMessage,
   toDescriptorState,
   type ResourceAvailability,
 } from '../playback-eligibility'
 import { pickPlaybackSource } from '../playback-source'
-import type { HomePlaybackCore, Recovery, ResumeProgress } from './home-playback-types'
+import { UNREQUESTED, type Recovery, type ResumeProgress, type StateOf } from './home-playback-state'
+import type { Activation, HomePlaybackCore } from './home-playback-types'
 import type { ResourceWindow } from './resource-window'
 
 interface ActivationParts {
@@ -19,8 +19,11 @@ interface ActivationParts {
 }
 
 /** Puts an entry on stage: finds out whether it can play, and binds its video. */
-export function createActivation(core: HomePlaybackCore, { resourceWindow, loading }: ActivationParts) {
-  const { state, options, player } = core
+export function createActivation(core: HomePlaybackCore, { resourceWindow, loading }: ActivationParts): Activation {
+  const { options, player, status, place } = core
+  const state: StateOf<
+    'activeIndex' | 'activeFeedItemId' | 'resourceAvailability' | 'playbackRequested' | 'activationGeneration'
+  > = core.state
 
   function activateAt(
     index: number,
@@ -30,65 +33,57 @@ export function createActivation(core: HomePlaybackCore, { resourceWindow, loadi
   ): void {
     if (state.isDisposed) return
     state.activeIndex = Math.min(Math.max(0, index), Math.max(0, state.items.length - 1))
-    state.activationGeneration += 1
-    const generation = state.activationGeneration
     const target = state.items[state.activeIndex]
     if ((target?.feedItemId ?? null) !== state.activeFeedItemId) core.refresh.forgetSource()
+    status.tell(UNREQUESTED)
     clearStage(isRequested, progress)
     state.activeFeedItemId = target?.feedItemId ?? null
     if (target) resourceWindow.noteActivation(target.feedItemId)
     if (state.isVisible) resourceWindow.syncWindow(state.activeIndex, state.items)
 
     const item = state.isVisible && target?.itemType === 'content' ? target : undefined
-    judge(item ? availabilityOf(item) : 'unavailable')
+    state.resourceAvailability = item ? availabilityOf(item) : 'unavailable'
     if (!item) return core.publish()
-    if (recovery?.kind === 'descriptor' && state.eligibility.resourceAvailability === 'available') {
-      state.pendingRecovery = recovery
+    if (recovery?.kind === 'descriptor' && state.resourceAvailability === 'available') {
+      core.recovery.wait(recovery)
       if (!core.recovery.attempt()) core.publish()
       return
     }
-    start(item, generation)
+    start(item)
   }
 
-  function clearStage(isRequested: boolean, progress: ResumeProgress | null): void {
+  function clearStage(isRequested: boolean, progress: ResumeProgress | null = null): void {
+    state.activationGeneration += 1
     state.playbackRequested = isRequested
     core.recovery.clear()
-    state.resumeProgress = progress
-    state.pendingSeekSeconds = progress?.positionSeconds ?? null
-    if (!progress) loading.stop()
-    state.seekGestureActive = false
-    state.resumeAfterSeek = false
-    state.descriptorState = Object.freeze({ status: 'unrequested' })
+    core.gesture.drop()
+    if (progress) place.resumeAt(progress)
+    else {
+      place.forget()
+      loading.stop()
+    }
     core.unbindPlayer()
-    state.canRetry = false
-    state.message = null
   }
 
-  function judge(resourceAvailability: ResourceAvailability): void {
-    state.eligibility = createPlaybackEligibility({ host: options.host, network: state.network, resourceAvailability })
-  }
-
-  function start(item: FeedContentItem, generation: number): void {
-    const isPreviewThere = item.previewAvailability === 'available'
+  function start(item: FeedContentItem): void {
     const descriptor = descriptorOf(item)
-    state.descriptorState = toDescriptorState(descriptor, isPreviewThere ? 'descriptor_missing' : 'preview_unavailable')
     const preview = item.previewPlayback
     const isPreviewExpired = preview !== null && isDescriptorExpired(preview, core.clockFor(preview))
+    const isAvailable = state.resourceAvailability === 'available'
     const isOffline = state.network === 'offline'
-    const isAvailable = state.eligibility.resourceAvailability === 'available'
-    // Nothing is wrong with the entry: it plays when the network returns.
-    if (isOffline && isAvailable && (descriptor || isPreviewExpired)) return core.publish()
-
-    state.message = playbackUnavailableMessage(state.eligibility, state.descriptorState)
-    if (!descriptor) {
-      if (isPreviewExpired && !isOffline && isAvailable) return core.refresh.refreshActive('automatic')
-      state.canRetry = isAvailable
-      return core.publish()
+    const reasonCode = item.previewAvailability === 'available' ? 'descriptor_missing' : 'preview_unavailable'
+    const descriptorState = toDescriptorState(descriptor, reasonCode)
+    if (isAvailable && (descriptor || isPreviewExpired)) {
+      status.tell(descriptorState)
+      // Nothing is wrong with the entry: it plays when the network returns.
+      if (isOffline) return core.publish()
+      const isGood = descriptor !== null && !isDescriptorExpired(descriptor, core.clockFor(descriptor))
+      return isGood ? bind(item, descriptor) : core.refresh.refreshActive('automatic')
     }
-    if (isOffline || !isAvailable) return core.publish()
-    const clockMs = core.clockFor(descriptor)
-    if (isDescriptorExpired(descriptor, clockMs)) core.refresh.refreshActive('automatic')
-    else bind(item, descriptor, generation, clockMs)
+    const message = playbackUnavailableMessage(core.eligibility(), descriptorState)
+    if (isAvailable) status.offerRetry(descriptorState, message)
+    else status.tell(descriptorState, message)
+    core.publish()
   }
 
   function descriptorOf(item: FeedContentItem): PlaybackDescriptor | null {
@@ -96,46 +91,36 @@ export function createActivation(core: HomePlaybackCore, { resourceWindow, loadi
     return core.refresh.descriptors.get(item.feedItemId) ?? item.previewPlayback
   }
 
-  function bind(
-    item: FeedContentItem,
-    descriptor: PlaybackDescriptor,
-    activationGeneration: number,
-    clockMs = core.clockFor(descriptor),
-  ): void {
+  function bind(item: FeedContentItem, descriptor: PlaybackDescriptor, clockMs = core.clockFor(descriptor)): void {
     if (state.network === 'offline') return core.publish()
-    const { eligibility } = state
+    const eligibility = core.eligibility()
     const { mediaId, generation: mediaGeneration, expiresAt } = descriptor
     const descriptorState = toDescriptorState(descriptor)
     const question = { eligibility, descriptorState, expectedMediaId: mediaId, expectedGeneration: mediaGeneration }
     const source = pickPlaybackSource(descriptor)
     if (!source || !canBindDescriptor({ ...question, nowMs: clockMs })) {
-      state.canRetry = false
-      state.message = playbackUnavailableMessage(eligibility, state.descriptorState)
+      status.tell(state.descriptorState, playbackUnavailableMessage(eligibility, state.descriptorState))
       return core.publish()
     }
     if (options.resolveDescriptor) core.refresh.descriptors.set(item.feedItemId, descriptor)
-    state.activeQuality = source.quality
-    state.descriptorState = descriptorState
-    state.message = playbackUnavailableMessage(eligibility, descriptorState)
+    status.tell(descriptorState)
     const seeksFirst = state.pendingSeekSeconds !== null
-    const { url: sourceUrl, width, height } = source
+    const { activationGeneration } = state
+    const { url: sourceUrl, width, height, quality } = source
     try {
-      player.bind({ mediaId, mediaGeneration, sourceUrl, sourceSize: { width, height }, expiresAt })
+      core.bindPlayer({ mediaId, mediaGeneration, sourceUrl, sourceSize: { width, height }, expiresAt }, quality)
     } catch {
       // The player said so itself, and its failure is shown already.
       return
     }
-    state.player = player.getSnapshot()
+    const { generation } = player.getSnapshot()
     core.publish()
-    const { generation } = state.player
     const isWanted = (): boolean =>
       !state.isDisposed &&
-      state.isVisible &&
       state.playbackRequested &&
       !seeksFirst &&
       !state.seekGestureActive &&
       state.activationGeneration === activationGeneration &&
-      state.activeFeedItemId === item.feedItemId &&
       player.getSnapshot().generation === generation
     const afterSurfaceMounted = options.afterSurfaceMounted ?? queueMicrotask
     afterSurfaceMounted(() => {
@@ -143,7 +128,12 @@ export function createActivation(core: HomePlaybackCore, { resourceWindow, loadi
     })
   }
 
-  return { activateAt, bind }
+  return {
+    activateAt,
+    bind,
+    clearStage,
+    request: (isRequested) => void (state.playbackRequested = isRequested),
+  }
 }
 
 function availabilityOf({ publicContentCard, previewAvailability }: FeedContentItem): ResourceAvailability {

@@ -16,7 +16,7 @@ import {
  * share. Automatic refreshing stops after one try per activation: a broken video must not ask for ever.
  */
 export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefresh {
-  const { state, options } = core
+  const { state, options, status, place } = core
   const descriptors = new Map<string, PlaybackDescriptor>()
   const running = new Map<string, InFlightRefresh>()
   let tokenCount = 0
@@ -64,28 +64,21 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
   }
 
   function waitForNetwork(item: FeedContentItem, previous: PlaybackDescriptor | undefined): void {
-    if (previous && isInPlay(item)) {
-      state.pendingRecovery = { kind: 'descriptor', previous }
-      state.message = null
-      state.canRetry = false
-    }
+    if (previous && isInPlay(item)) core.recovery.wait({ kind: 'descriptor', previous })
     core.publish()
   }
 
   function showRefreshing(previous: PlaybackDescriptor): void {
-    state.descriptorState = Object.freeze({ status: 'refreshing', previous })
-    state.canRetry = false
-    state.message = null
+    core.recovery.clear()
+    place.keep()
+    status.tell(Object.freeze({ status: 'refreshing', previous }))
   }
 
   async function request(item: FeedContentItem, mode: RefreshMode, previous: PlaybackDescriptor): Promise<void> {
     const { feedItemId } = item
     const rejectedAddress = isRefusedAddress(state.player)
     showRefreshing(previous)
-    if (isInPlay(item)) {
-      keepPosition()
-      core.unbindPlayer()
-    }
+    if (isInPlay(item)) core.unbindPlayer()
     if (mode !== 'manual') spentInActivation = state.activationGeneration
     const refreshOptions = mode === 'manual' ? undefined : { rejectedAddress, canRequest: () => canRequest(item) }
     core.publish()
@@ -95,21 +88,13 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
       if (state.isDisposed || running.get(feedItemId) !== record) return
       if (!isUsable(answer, previous)) throw new Error('preview descriptor is not usable')
       descriptors.set(feedItemId, answer)
-      if (isMissed(item)) adopt(item, answer, 'active', state.activationGeneration)
+      if (isMissed(item)) adopt(item, answer, 'active')
     } catch (error) {
       if (state.isDisposed || !isMissed(item) || running.get(feedItemId) !== record) return
       failRefresh(record, error)
     } finally {
       if (running.get(feedItemId) === record) running.delete(feedItemId)
     }
-  }
-
-  /** A drag that is under way counts as a position, also at the very start. */
-  function keepPosition(): void {
-    const progress = core.currentProgress()
-    if (!state.resumeProgress && progress.positionSeconds <= 0 && !state.seekGestureActive) return
-    state.resumeProgress = progress
-    state.pendingSeekSeconds = progress.positionSeconds
   }
 
   function canRequest(item: FeedContentItem): boolean {
@@ -157,7 +142,7 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
       if (running.get(item.feedItemId) === shared) running.delete(item.feedItemId)
       return refresh(activeContentItem(state) ?? item, mode, previous)
     }
-    if (!isBound(cached)) adopt(item, cached, shared.owner, generation)
+    if (!isBound(cached)) adopt(item, cached, shared.owner)
   }
 
   function isBound({ mediaId, generation }: PlaybackDescriptor): boolean {
@@ -169,32 +154,22 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
     )
   }
 
-  function adopt(
-    item: FeedContentItem,
-    descriptor: PlaybackDescriptor,
-    owner: InFlightRefresh['owner'],
-    activationGeneration: number,
-  ): void {
-    state.descriptorState = toDescriptorState(descriptor)
-    state.canRetry = false
-    state.message = null
+  function adopt(item: FeedContentItem, descriptor: PlaybackDescriptor, owner: InFlightRefresh['owner']): void {
+    status.tell(toDescriptorState(descriptor))
     const source = pickPlaybackSource(descriptor)
     if (source && owner === 'active') lastRefreshed = { feedItemId: item.feedItemId, url: source.url }
-    core.bindActiveDescriptor(item, descriptor, activationGeneration)
+    core.activation.bind(item, descriptor)
   }
 
   function giveUp(): void {
     core.recovery.clear()
-    state.resumeProgress = null
-    state.pendingSeekSeconds = null
+    place.forget()
     core.unbindPlayer()
     fail('automatic_refresh_exhausted', '播放地址已失效，请重试')
   }
 
   function fail(reasonCode: string, message: string): void {
-    state.descriptorState = toDescriptorState(null, reasonCode)
-    state.canRetry = true
-    state.message = message
+    status.offerRetry(toDescriptorState(null, reasonCode), message)
     core.publish()
   }
 
@@ -204,14 +179,11 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
     const reasonCode = isNetworkError ? 'refresh_network_error' : 'refresh_failed'
     const wasOffline = state.network === 'offline' || core.recovery.disconnectSequence > record.disconnectSequence
     if (!wasOffline && (record.afterReconnect || !(isNetworkError || isJoinedByReconnect))) {
-      state.resumeProgress = null
+      place.leaveToPlayer()
       return fail(reasonCode, '播放地址刷新失败，请重试')
     }
-    state.descriptorState = toDescriptorState(null, reasonCode)
-    state.pendingRecovery = { kind: 'descriptor', previous: record.previous }
-    core.recovery.schedule()
-    state.canRetry = false
-    state.message = null
+    status.tell(toDescriptorState(null, reasonCode))
+    core.recovery.wait({ kind: 'descriptor', previous: record.previous })
     core.publish()
   }
 

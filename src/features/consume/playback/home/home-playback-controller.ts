@@ -13,19 +13,14 @@ import {
   activeContentItem,
   canSeekNow,
   canToggleWhileWaiting,
-  isNetworkFailure,
-  isOfflineResumable,
   isRefusedAddress,
   isWaitingForPicture,
 } from './home-playback-rules'
-import type {
-  HomePlaybackCore,
-  HomePlaybackOptions,
-  HomePlaybackSnapshot,
-  HomePlaybackState,
-  ResumeProgress,
-} from './home-playback-types'
+import { createHomePlaybackState, type StateOf } from './home-playback-state'
+import type { HomePlaybackCore, HomePlaybackOptions, HomePlaybackSnapshot } from './home-playback-types'
+import { createPlaybackPlace } from './playback-place'
 import { createPlaybackRecovery } from './playback-recovery'
+import { createPlaybackStatus } from './playback-status'
 import { createPlaybackVisibility } from './playback-visibility'
 import { createResourceWindow, type PreloadPoster } from './resource-window'
 import { createSeekGesture } from './seek-gesture'
@@ -47,27 +42,11 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     cancelScheduled: options.cancelScheduled ?? systemTimers.cancelScheduled,
   }
   const player = new PlayerController(adapter)
-  const state: HomePlaybackState = {
-    items: [],
-    activeIndex: 0,
-    activeFeedItemId: null,
-    activeQuality: null,
-    eligibility: createPlaybackEligibility({ host }),
-    descriptorState: Object.freeze({ status: 'unrequested' }),
-    player: player.getSnapshot(),
-    resumeProgress: null,
-    pendingSeekSeconds: null,
-    playbackRequested: false,
-    seekGestureActive: false,
-    resumeAfterSeek: false,
-    message: null,
-    canRetry: false,
-    network: 'online',
-    pendingRecovery: null,
-    activationGeneration: 0,
-    isVisible: true,
-    isDisposed: false,
-  }
+  const state: StateOf<'items' | 'player' | 'activeQuality' | 'isDisposed'> = createHomePlaybackState(
+    player.getSnapshot(),
+  )
+  const status = createPlaybackStatus(state)
+  const place = createPlaybackPlace(state, player)
   const listeners = createListeners<[snapshot: HomePlaybackSnapshot]>()
   const loading = createLoadingDelay(publish, timers)
 
@@ -78,14 +57,26 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     player,
     publish,
     clockFor: (descriptor) => (descriptor.watchGrant && options.watchTime?.()) || now(),
-    currentProgress,
+    eligibility() {
+      const { network, resourceAvailability } = state
+      return createPlaybackEligibility({ host, network, resourceAvailability })
+    },
+    bindPlayer(request, quality) {
+      state.activeQuality = quality
+      player.bind(request)
+    },
     unbindPlayer() {
       state.activeQuality = null
       player.unbind()
-      state.player = player.getSnapshot()
     },
-    bindActiveDescriptor: (...binding) => activation.bind(...binding),
-    activateAt: (...target) => activation.activateAt(...target),
+    status,
+    place,
+    get activation() {
+      return activation
+    },
+    get gesture() {
+      return gesture
+    },
     get recovery() {
       return recovery
     },
@@ -105,7 +96,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
   })
   const activation = createActivation(core, { resourceWindow, loading })
   const gesture = createSeekGesture(core)
-  const visibility = createPlaybackVisibility(core, { resourceWindow, loading, activate })
+  const visibility = createPlaybackVisibility(core, { resourceWindow, activate })
   const stopListening = [resourceWindow.subscribe(publish), player.subscribe(takePlayerSnapshot)]
 
   function publish(): void {
@@ -120,7 +111,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
       activeIndex: state.activeIndex,
       activeFeedItemId: state.activeFeedItemId,
       activeQuality: state.activeQuality,
-      eligibility: state.eligibility,
+      eligibility: core.eligibility(),
       descriptorState: state.descriptorState,
       player: state.player,
       resumeProgress: state.resumeProgress,
@@ -136,20 +127,11 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     })
   }
 
-  function currentProgress(): ResumeProgress {
-    const { positionSeconds, durationSeconds } = player.getSnapshot()
-    const { pendingSeekSeconds, resumeProgress } = state
-    return {
-      positionSeconds: pendingSeekSeconds ?? resumeProgress?.positionSeconds ?? positionSeconds,
-      durationSeconds: durationSeconds || (resumeProgress?.durationSeconds ?? 0),
-    }
-  }
-
   function takePlayerSnapshot(snapshot: PlayerSnapshot): void {
     const hasJustEnded = snapshot.state === 'ended' && state.player.state !== 'ended'
     state.player = snapshot
-    if (snapshot.firstFrameObserved && state.pendingSeekSeconds === null) state.resumeProgress = null
-    if (gesture.applyPendingSeek(snapshot)) return
+    if (snapshot.firstFrameObserved && state.pendingSeekSeconds === null) place.leaveToPlayer()
+    if (place.applyPendingSeek(snapshot)) return
     if (snapshot.state === 'failed') takeFailure(snapshot)
     publish()
     if (hasJustEnded) endPreview(snapshot)
@@ -157,13 +139,9 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
 
   function takeFailure(snapshot: PlayerSnapshot): void {
     if (isRefusedAddress(snapshot)) return refresh.refreshActive('automatic')
-    if (isOfflineResumable(state) || (isNetworkFailure(snapshot) && !recovery.isPlayerAttempted)) {
-      state.pendingRecovery = { kind: 'player' }
-      return recovery.schedule()
-    }
-    state.resumeProgress = null
-    state.canRetry = true
-    state.message = '播放失败，请重试'
+    if (recovery.takeFailure(snapshot)) return
+    place.leaveToPlayer()
+    status.offerRetry(state.descriptorState, '播放失败，请重试')
   }
 
   function endPreview(snapshot: PlayerSnapshot): void {
@@ -173,7 +151,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     if (!isStillThere()) return
     if (decision === 'replay') player.seek(0, true)
     if (decision !== 'stay') return
-    state.playbackRequested = false
+    activation.request(false)
     publish()
   }
 
@@ -185,21 +163,17 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
       const next = byId.get(old.feedItemId)
       if (next && (old.itemType === 'ad' || isSameContentItem(old, next))) continue
       refresh.forget(old.feedItemId)
-      if (old.feedItemId === state.activeFeedItemId) forgetActiveProgress()
+      if (old.feedItemId !== state.activeFeedItemId) continue
+      recovery.clear()
+      refresh.forgetSource()
+      place.forget()
     }
     state.items = items
     if (state.isVisible) resourceWindow.syncWindow(state.activeIndex, items)
   }
 
-  function forgetActiveProgress(): void {
-    recovery.clear()
-    refresh.forgetSource()
-    state.resumeProgress = null
-    state.pendingSeekSeconds = null
-  }
-
   function activate(index: number, isRequested = autoplay): void {
-    recovery.isPlayerAttempted = false
+    recovery.allowAnotherTry()
     refresh.forgetSource()
     activation.activateAt(index, isRequested)
   }
@@ -208,7 +182,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     if (state.isDisposed || !state.isVisible || !state.activeFeedItemId || state.seekGestureActive) return false
     const isWaiting = canToggleWhileWaiting(state)
     if (!isWaiting && !TOGGLEABLE_STATES.includes(state.player.state)) return false
-    state.playbackRequested = !state.playbackRequested
+    activation.request(!state.playbackRequested)
     const isAccepted = isWaiting || (state.playbackRequested ? player.play() : player.pause())
     publish()
     return isAccepted
@@ -218,7 +192,6 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     if (state.isDisposed) return
     state.isDisposed = true
     recovery.clear()
-    state.activationGeneration += 1
     loading.stop()
     for (const stop of stopListening) stop()
     resourceWindow.dispose()

@@ -1,7 +1,7 @@
 import type { PlayerSnapshot } from '@/components/consume/player-types'
 import type { FeedContentItem } from '../../content/feed-item'
 import { isSameContentItem } from '../../content/feed-item-identity'
-import type { HomePlaybackState } from './home-playback-types'
+import type { HomePlaybackState } from './home-playback-state'
 
 const NETWORK_FAILURES = ['video_error_network', 'video_error_2', 'video_error_html5_media_2']
 const REFUSALS = ['http_403', 'auth_expired']
@@ -25,9 +25,10 @@ export function isStillActive(state: HomePlaybackState, item: FeedContentItem): 
 
 /** Offline, with nothing else in the way: playback goes on by itself when the network returns. */
 export function isOfflineResumable(state: HomePlaybackState): boolean {
-  const { isVisible, network, activeFeedItemId, eligibility, message } = state
-  if (!isVisible || network !== 'offline' || !activeFeedItemId) return false
-  return eligibility.resourceAvailability === 'available' && !message
+  const { isVisible, network, activeFeedItemId, resourceAvailability, message } = state
+  return (
+    isVisible && network === 'offline' && activeFeedItemId !== null && resourceAvailability === 'available' && !message
+  )
 }
 
 export function canToggleWhileWaiting(state: HomePlaybackState): boolean {

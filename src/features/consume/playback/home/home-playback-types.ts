@@ -1,9 +1,12 @@
 import type { PlayerController } from '@/components/consume/player-controller'
-import type { PlayerAdapter, PlayerSnapshot } from '@/components/consume/player-types'
-import type { FeedContentItem, FeedItem } from '../../content/feed-item'
+import type { PlayerAdapter, PlayerBindingRequest, PlayerSnapshot } from '@/components/consume/player-types'
+import type { FeedContentItem } from '../../content/feed-item'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
 import type { DescriptorState, PlaybackEligibility, PlaybackNetwork } from '../playback-eligibility'
 import type { PlaybackTimers } from '../playback-timers'
+import type { HomePlaybackState, Recovery, ResumeProgress } from './home-playback-state'
+import type { PlaybackPlace } from './playback-place'
+import type { PlaybackStatus } from './playback-status'
 import type { PreloadPolicy, PreloadPoster, ResourceWindowSnapshot } from './resource-window'
 
 export interface RefreshOptions {
@@ -46,11 +49,6 @@ export interface HomePlaybackOptions extends Partial<PlaybackTimers> {
   isPreloadBudgetConstrained?: () => boolean
 }
 
-export interface ResumeProgress {
-  readonly positionSeconds: number
-  readonly durationSeconds: number
-}
-
 export interface HomePlaybackSnapshot {
   readonly autoplay: boolean
   readonly activeIndex: number
@@ -73,36 +71,6 @@ export interface HomePlaybackSnapshot {
   readonly resourceWindow: ResourceWindowSnapshot
 }
 
-/** A way back to playing that waits for the network. */
-export type Recovery =
-  | { readonly kind: 'player' }
-  | { readonly kind: 'descriptor'; readonly previous: PlaybackDescriptor }
-
-/** What the modules of the controller share. Only they change it. */
-export interface HomePlaybackState {
-  items: readonly FeedItem[]
-  activeIndex: number
-  activeFeedItemId: string | null
-  activeQuality: string | null
-  eligibility: PlaybackEligibility
-  descriptorState: DescriptorState
-  player: PlayerSnapshot
-  resumeProgress: ResumeProgress | null
-  /** Waits for a player that can seek. */
-  pendingSeekSeconds: number | null
-  playbackRequested: boolean
-  seekGestureActive: boolean
-  resumeAfterSeek: boolean
-  message: string | null
-  canRetry: boolean
-  network: PlaybackNetwork
-  pendingRecovery: Recovery | null
-  /** Grows with every activation, hide and end: compare it after a wait. */
-  activationGeneration: number
-  isVisible: boolean
-  isDisposed: boolean
-}
-
 export type RefreshMode = 'automatic' | 'manual' | 'reconnect'
 
 /** What one module of the controller may ask of the others. */
@@ -114,28 +82,38 @@ export interface HomePlaybackCore {
   publish(): void
   /** Previews that may be watched for a time are judged by the server's clock. */
   clockFor(descriptor: PlaybackDescriptor): number
-  currentProgress(): ResumeProgress
+  eligibility(): PlaybackEligibility
+  bindPlayer(request: PlayerBindingRequest, quality: string): void
   unbindPlayer(): void
-  bindActiveDescriptor(
-    item: FeedContentItem,
-    descriptor: PlaybackDescriptor,
-    activationGeneration: number,
-    clockMs?: number,
-  ): void
-  activateAt(index: number, isRequested: boolean, progress?: ResumeProgress | null, recovery?: Recovery | null): void
+  readonly status: PlaybackStatus
+  readonly place: PlaybackPlace
+  readonly activation: Activation
+  /** Ends a drag without a target. */
+  readonly gesture: { drop(): void }
   readonly recovery: PlaybackRecovery
   readonly refresh: DescriptorRefresh
+}
+
+export interface Activation {
+  activateAt(index: number, isRequested: boolean, progress?: ResumeProgress | null, recovery?: Recovery | null): void
+  bind(item: FeedContentItem, descriptor: PlaybackDescriptor, clockMs?: number): void
+  /** Nothing plays any more, and nothing that was begun for the entry counts. */
+  clearStage(isRequested: boolean, progress?: ResumeProgress | null): void
+  request(isRequested: boolean): void
 }
 
 export interface PlaybackRecovery {
   /** How often the network was lost. */
   readonly disconnectSequence: number
-  /** One automatic try per activation. */
-  isPlayerAttempted: boolean
+  /** A video that breaks is loaded once more by itself, and after this call once again. */
+  allowAnotherTry(): void
   clear(): void
-  schedule(): void
+  /** Tries this after a moment, or when the network returns. */
+  wait(recovery: Recovery): void
   /** True when a recovery began. */
   attempt(): boolean
+  /** True when the video will be loaded again by itself. */
+  takeFailure(snapshot: PlayerSnapshot): boolean
   setNetwork(network: PlaybackNetwork): void
 }
 

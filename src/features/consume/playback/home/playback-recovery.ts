@@ -1,14 +1,19 @@
+import type { PlayerSnapshot } from '@/components/consume/player-types'
 import type { TimerHandle } from '../playback-timers'
 import type { PlaybackNetwork } from '../playback-eligibility'
 import { activeContentItem, isNetworkFailure, isOfflineResumable } from './home-playback-rules'
+import type { Recovery, StateOf } from './home-playback-state'
 import type { HomePlaybackCore, PlaybackRecovery } from './home-playback-types'
 
 const RECONNECT_DELAY_MS = 350
 
 /** Brings playback back after a loss: once after a moment, and again when the network returns. */
 export function createPlaybackRecovery(core: HomePlaybackCore): PlaybackRecovery {
-  const { state, timers } = core
+  const { timers, status, place } = core
+  const state: StateOf<'network' | 'pendingRecovery'> = core.state
   let disconnectSequence = 0
+  /** One automatic try per activation. */
+  let hasTriedPlayer = false
   let timer: TimerHandle | undefined
 
   function cancelTimer(): void {
@@ -21,7 +26,10 @@ export function createPlaybackRecovery(core: HomePlaybackCore): PlaybackRecovery
     state.pendingRecovery = null
   }
 
-  function schedule(): void {
+  /** What waits has not failed yet: its viewer is told nothing. */
+  function wait(recovery: Recovery): void {
+    state.pendingRecovery = recovery
+    status.tell(state.descriptorState)
     if (state.network === 'offline' || !state.isVisible || state.seekGestureActive || timer !== undefined) return
     timer = timers.schedule(() => {
       timer = undefined
@@ -33,18 +41,22 @@ export function createPlaybackRecovery(core: HomePlaybackCore): PlaybackRecovery
     const { pendingRecovery: pending, isDisposed, isVisible, network, seekGestureActive } = state
     if (!pending || isDisposed || !isVisible || network === 'offline' || seekGestureActive) return false
     if (activeContentItem(state)?.feedItemId !== state.activeFeedItemId) return false
-    const progress = core.currentProgress()
     clear()
     if (pending.kind === 'descriptor') {
-      state.resumeProgress = progress
-      state.pendingSeekSeconds = progress.positionSeconds
       core.refresh.refreshActive('reconnect', pending.previous)
       return true
     }
     // It came back by itself.
     if (core.player.getSnapshot().state === 'playing') return false
-    recovery.isPlayerAttempted = true
-    core.activateAt(state.activeIndex, state.playbackRequested, progress)
+    hasTriedPlayer = true
+    core.activation.activateAt(state.activeIndex, state.playbackRequested, place.current())
+    return true
+  }
+
+  function takeFailure(snapshot: PlayerSnapshot): boolean {
+    const mayTry = isNetworkFailure(snapshot) && !hasTriedPlayer
+    if (!mayTry && !isOfflineResumable(state)) return false
+    wait({ kind: 'player' })
     return true
   }
 
@@ -52,25 +64,20 @@ export function createPlaybackRecovery(core: HomePlaybackCore): PlaybackRecovery
     if (state.isDisposed || network === state.network) return
     const couldResume = isOfflineResumable(state)
     state.network = network
-    state.eligibility = Object.freeze({ ...state.eligibility, network })
     if (network === 'offline') return leaveNetwork()
-    if (couldResume && !state.pendingRecovery && isPlayerWaiting()) state.pendingRecovery = { kind: 'player' }
+    if (couldResume && !state.pendingRecovery && isPlayerWaiting()) wait({ kind: 'player' })
     if (!attempt()) core.publish()
   }
 
   /** What failed for lack of a network is no failure any more: it waits. */
   function leaveNetwork(): void {
     disconnectSequence += 1
-    recovery.isPlayerAttempted = false
+    hasTriedPlayer = false
     cancelTimer()
     const previous = descriptorToRetry()
     const player = core.player.getSnapshot()
-    if (player.state === 'failed' && isNetworkFailure(player)) state.pendingRecovery = { kind: 'player' }
-    else if (previous) state.pendingRecovery = { kind: 'descriptor', previous }
-    if (state.pendingRecovery) {
-      state.message = null
-      state.canRetry = false
-    }
+    if (player.state === 'failed' && isNetworkFailure(player)) wait({ kind: 'player' })
+    else if (previous) wait({ kind: 'descriptor', previous })
     core.publish()
   }
 
@@ -89,15 +96,15 @@ export function createPlaybackRecovery(core: HomePlaybackCore): PlaybackRecovery
     return ['ready', 'paused'].includes(playerState) && state.playbackRequested && !state.seekGestureActive
   }
 
-  const recovery: PlaybackRecovery = {
+  return {
     get disconnectSequence() {
       return disconnectSequence
     },
-    isPlayerAttempted: false,
+    allowAnotherTry: () => void (hasTriedPlayer = false),
     clear,
-    schedule,
+    wait,
     attempt,
+    takeFailure,
     setNetwork,
   }
-  return recovery
 }

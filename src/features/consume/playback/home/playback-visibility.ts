@@ -1,19 +1,19 @@
 import type { FeedItem } from '../../content/feed-item'
 import { isSameContentItem } from '../../content/feed-item-identity'
-import type { LoadingDelay } from '../loading-delay'
 import { isOfflineResumable } from './home-playback-rules'
-import type { HomePlaybackCore, Recovery, ResumeProgress } from './home-playback-types'
+import type { Recovery, ResumeProgress, StateOf } from './home-playback-state'
+import type { HomePlaybackCore } from './home-playback-types'
 import type { ResourceWindow } from './resource-window'
 
 interface VisibilityParts {
   resourceWindow: ResourceWindow
-  loading: LoadingDelay
   activate: (index: number, isRequested: boolean) => void
 }
 
 /** A hidden feed holds no video. What was interrupted goes on where it was; what just played starts again. */
 export function createPlaybackVisibility(core: HomePlaybackCore, parts: VisibilityParts) {
-  const { state, player, options } = core
+  const { player, options, place } = core
+  const state: StateOf<'isVisible'> = core.state
   let resume: { item: FeedItem; progress: ResumeProgress; recovery: Recovery | null } | undefined
   let playsOnShow = false
 
@@ -31,24 +31,12 @@ export function createPlaybackVisibility(core: HomePlaybackCore, parts: Visibili
     const recovery = recoveryToKeep()
     const isWorthResuming = keepsPosition || isOfflineResumable(state) || recovery || state.resumeProgress
     const hasEnded = player.getSnapshot().state === 'ended'
-    resume = item && isWorthResuming && !hasEnded ? { item, progress: core.currentProgress(), recovery } : undefined
+    resume = item && isWorthResuming && !hasEnded ? { item, progress: place.current(), recovery } : undefined
     const wouldRestart = (options.autoplay ?? true) && state.player.state !== 'failed'
     playsOnShow = state.playbackRequested && (resume !== undefined || wouldRestart)
-    leaveStage()
-  }
-
-  function leaveStage(): void {
     state.isVisible = false
-    state.playbackRequested = false
-    state.pendingSeekSeconds = null
-    state.resumeProgress = null
-    core.recovery.clear()
-    state.activationGeneration += 1
-    parts.loading.stop()
-    state.seekGestureActive = false
-    state.resumeAfterSeek = false
+    core.activation.clearStage(false)
     parts.resourceWindow.syncWindow(state.activeIndex, [])
-    core.unbindPlayer()
     core.publish()
   }
 
@@ -59,7 +47,7 @@ export function createPlaybackVisibility(core: HomePlaybackCore, parts: Visibili
     resume = undefined
     const item = state.items[state.activeIndex]
     const isSame = saved && item?.feedItemId === saved.item.feedItemId && isSameContentItem(saved.item, item)
-    if (isSame) core.activateAt(state.activeIndex, playsOnShow, saved.progress, saved.recovery)
+    if (isSame) core.activation.activateAt(state.activeIndex, playsOnShow, saved.progress, saved.recovery)
     else parts.activate(state.activeIndex, playsOnShow)
   }
 

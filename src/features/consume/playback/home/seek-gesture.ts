@@ -1,10 +1,12 @@
-import type { PlayerSnapshot } from '@/components/consume/player-types'
 import { canSeekNow } from './home-playback-rules'
+import type { StateOf } from './home-playback-state'
 import type { HomePlaybackCore } from './home-playback-types'
 
 /** A finger on the progress bar. A target that the player can't take yet waits until it can. */
 export function createSeekGesture(core: HomePlaybackCore) {
-  const { state, player } = core
+  const { player, place } = core
+  const state: StateOf<'seekGestureActive'> = core.state
+  let playsAfterwards = false
 
   function begin(): boolean {
     if (state.isDisposed || !state.isVisible || !state.activeFeedItemId) return false
@@ -12,61 +14,44 @@ export function createSeekGesture(core: HomePlaybackCore) {
     const snapshot = player.getSnapshot()
     if (!canSeekNow(state, snapshot)) return false
     state.seekGestureActive = true
-    state.resumeAfterSeek = state.playbackRequested && ['playing', 'buffering', 'ended'].includes(snapshot.state)
-    if (state.resumeAfterSeek) player.pause()
+    playsAfterwards = state.playbackRequested && ['playing', 'buffering', 'ended'].includes(snapshot.state)
+    if (playsAfterwards) player.pause()
     core.publish()
     return true
   }
 
   /** The picture follows the finger. */
   function move(positionSeconds: number): boolean {
-    return state.seekGestureActive && !state.isDisposed && seek(positionSeconds, false)
-  }
-
-  /** From here on the player itself says where it is. */
-  function seek(positionSeconds: number, playFromThere: boolean): boolean {
-    const isAccepted = player.seek(positionSeconds, playFromThere)
-    if (isAccepted) state.resumeProgress = null
-    return isAccepted
+    return state.seekGestureActive && !state.isDisposed && place.seek(positionSeconds)
   }
 
   function end(targetSeconds?: number): void {
     if (!state.seekGestureActive) return
-    const resumes = state.resumeAfterSeek && state.isVisible && !state.isDisposed
-    state.seekGestureActive = false
-    state.resumeAfterSeek = false
+    const plays = playsAfterwards && state.isVisible && !state.isDisposed
+    drop()
     if (mustWait()) return keepForLater(targetSeconds)
-    if (targetSeconds !== undefined && !seek(targetSeconds, resumes)) return keepForLater(targetSeconds)
-    if (targetSeconds === undefined && resumes) player.play()
+    if (targetSeconds !== undefined && !place.seek(targetSeconds, plays)) return keepForLater(targetSeconds)
+    if (targetSeconds === undefined && plays) player.play()
     core.publish()
   }
 
+  function drop(): void {
+    state.seekGestureActive = false
+    playsAfterwards = false
+  }
+
   function mustWait(): boolean {
-    return (
-      state.pendingRecovery !== null ||
-      state.descriptorState.status === 'refreshing' ||
-      state.pendingSeekSeconds !== null
-    )
+    const { pendingRecovery, descriptorState, pendingSeekSeconds } = state
+    return pendingRecovery !== null || descriptorState.status === 'refreshing' || pendingSeekSeconds !== null
   }
 
   function keepForLater(targetSeconds: number | undefined): void {
     if (targetSeconds !== undefined && Number.isFinite(targetSeconds) && targetSeconds >= 0) {
-      state.resumeProgress = { ...core.currentProgress(), positionSeconds: targetSeconds }
-      state.pendingSeekSeconds = targetSeconds
+      place.resumeAt({ ...place.current(), positionSeconds: targetSeconds })
     }
-    if (core.recovery.attempt() || applyPendingSeek(player.getSnapshot())) return
+    if (core.recovery.attempt() || place.applyPendingSeek(player.getSnapshot())) return
     core.publish()
   }
 
-  /** True when the player took the seek; its own report follows. */
-  function applyPendingSeek(snapshot: PlayerSnapshot): boolean {
-    const { pendingSeekSeconds, seekGestureActive, descriptorState } = state
-    if (pendingSeekSeconds === null || seekGestureActive || descriptorState.status !== 'available') return false
-    const isReady = snapshot.state === 'ready' || snapshot.state === 'playing'
-    if (!isReady && !(snapshot.state === 'buffering' && snapshot.durationSeconds > 0)) return false
-    state.pendingSeekSeconds = null
-    return player.seek(pendingSeekSeconds, state.playbackRequested)
-  }
-
-  return { begin, move, end, applyPendingSeek }
+  return { begin, move, end, drop }
 }

@@ -1,7 +1,7 @@
 import type { FeedContentItem } from '../../content/feed-item'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
 import { isSameContentItem } from '../../content/feed-item-identity'
-import { isDescriptorExpired } from '../playback-eligibility'
+import { isDescriptorExpired, toDescriptorState } from '../playback-eligibility'
 import { pickPlaybackSource } from '../playback-source'
 import type { TimerHandle } from '../playback-timers'
 import { activeContentItem } from './home-playback-rules'
@@ -73,23 +73,16 @@ export function createWatchRenewal(core: HomePlaybackCore): () => void {
 
   function stopWatching({ feedItemId }: FeedContentItem): void {
     core.refresh.descriptors.delete(feedItemId)
-    state.descriptorState = Object.freeze({ status: 'unavailable', reasonCode: 'watch_preview_access_denied' })
-    state.message = '当前短剧无法观看'
-    state.playbackRequested = false
-    state.canRetry = false
-    core.unbindPlayer()
+    core.status.tell(toDescriptorState(null, 'watch_preview_access_denied'), '当前短剧无法观看')
+    core.activation.clearStage(false)
     core.publish()
   }
 
   /** The player moves to the new address and goes on where it was. */
   function adopt(item: FeedContentItem, descriptor: PlaybackDescriptor, clockMs: number): void {
-    const progress = core.currentProgress()
-    if (progress.positionSeconds > 0) {
-      state.resumeProgress = progress
-      state.pendingSeekSeconds = progress.positionSeconds
-    }
+    core.place.keep()
     core.refresh.descriptors.set(item.feedItemId, descriptor)
-    core.bindActiveDescriptor(item, descriptor, state.activationGeneration, clockMs)
+    core.activation.bind(item, descriptor, clockMs)
   }
 
   return sync
