@@ -13,51 +13,52 @@ export type Recovery =
   | { readonly kind: 'player' }
   | { readonly kind: 'descriptor'; readonly previous: PlaybackDescriptor }
 
-/** What all modules of the controller read. Each field is written by the one module that stands above it. */
-export interface HomePlaybackState {
+/** What the modules of the controller share. Each field is written by the one module that stands above it. */
+interface HomePlaybackFields {
   // home-playback-controller
-  readonly items: readonly FeedItem[]
-  readonly player: PlayerSnapshot
-  readonly activeQuality: string | null
-  readonly isDisposed: boolean
+  items: readonly FeedItem[]
+  player: PlayerSnapshot
+  activeQuality: string | null
+  isDisposed: boolean
 
   // activation
-  readonly activeIndex: number
-  readonly activeFeedItemId: string | null
-  readonly resourceAvailability: ResourceAvailability
+  activeIndex: number
+  activeFeedItemId: string | null
+  resourceAvailability: ResourceAvailability
   /** Somebody wants to watch, whether it plays already or not. */
-  readonly playbackRequested: boolean
+  playbackRequested: boolean
   /** Grows whenever the stage is cleared: compare it after a wait. */
-  readonly activationGeneration: number
+  activationGeneration: number
 
   // playback-visibility
-  readonly isVisible: boolean
+  isVisible: boolean
 
   // playback-status
-  readonly descriptorState: DescriptorState
-  readonly message: string | null
-  readonly canRetry: boolean
+  descriptorState: DescriptorState
+  message: string | null
+  canRetry: boolean
 
   // playback-place
   /** Shown while the player can't say where it is. */
-  readonly resumeProgress: ResumeProgress | null
+  resumeProgress: ResumeProgress | null
   /** Waits for a player that can seek. */
-  readonly pendingSeekSeconds: number | null
+  pendingSeekSeconds: number | null
 
   // seek-gesture
-  readonly seekGestureActive: boolean
+  seekGestureActive: boolean
 
   // playback-recovery
-  readonly network: PlaybackNetwork
-  readonly pendingRecovery: Recovery | null
+  network: PlaybackNetwork
+  pendingRecovery: Recovery | null
 }
+
+/** What all modules of the controller read. */
+export type HomePlaybackState = Readonly<HomePlaybackFields>
 
 export const UNREQUESTED: DescriptorState = Object.freeze({ status: 'unrequested' })
 
 /** The state as one module sees it: it writes the fields that it names, and reads all others. */
-export type StateOf<Own extends keyof HomePlaybackState> = HomePlaybackState & {
-  -readonly [Field in Own]: HomePlaybackState[Field]
-}
+export type StateOf<Own extends keyof HomePlaybackFields> = HomePlaybackState & Pick<HomePlaybackFields, Own>
 
 export function createHomePlaybackState(player: PlayerSnapshot): HomePlaybackState {
   return {
