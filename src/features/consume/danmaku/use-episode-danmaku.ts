@@ -14,13 +14,15 @@ import { createDanmakuTransport, type DanmakuTransport } from './danmaku-transpo
 
 /** What a screen needs to show danmaku, their button and their composer. */
 export interface DanmakuViewState {
-  /** There is a video to write for. */
+  /** Danmaku can be sent and seen at all. */
   readonly available: boolean
+  /** The viewer's own switch, and whether it has been read. */
   readonly enabled: boolean
   readonly hydrated: boolean
   readonly composerOpen: boolean
   readonly draft: string
   readonly sending: boolean
+  /** Danmaku stand still while the film does. */
   readonly clockAdvancing: boolean
   readonly items: readonly ActiveDanmaku[]
 }

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { decode, filledTrimmed, lenientOrNull } from '@/lib/decode'
 import { normalizeCoverSource, type CoverSource } from '@/lib/cover-credit'
-import { isObjectRecord } from '@/lib/object-record'
+import { fieldsOf } from '@/lib/object-record'
 import { trimmedOr } from '@/lib/text-values'
 import { parseReleasePreset, type ReleasePreset } from '../publishing/release-presets'
 import { decodeWorkPublication, type WorkPublication } from './drama-publication'
@@ -76,11 +76,10 @@ const NAMES = {
   drama: { parts: 'episodeIds', summary: '视频草稿' },
 } as const
 
-const recordOf = (value: unknown): Record<string, unknown> => (isObjectRecord(value) ? value : {})
 const textOrNull = (value: unknown): string | null => trimmedOr(value) || null
 
 export function decodeWorkItem(value: unknown, kind: WorkKind): DecodedWork<WorkItem> {
-  const sent = recordOf(value)
+  const sent = fieldsOf(value)
   const publication = kind === 'drama' ? decodeWorkPublication(sent.publication) : undefined
   if (publication === null) return { ok: false, message: UNREADABLE_PUBLICATION }
   const assetId = trimmedOr(sent.assetId)
@@ -88,7 +87,7 @@ export function decodeWorkItem(value: unknown, kind: WorkKind): DecodedWork<Work
   const parts = sent[NAMES[kind].parts]
   if (!assetId || draftSequence === null || !Array.isArray(parts)) return { ok: false, message: 'works_item_invalid' }
 
-  const metadata = recordOf(sent.metadata)
+  const metadata = fieldsOf(sent.metadata)
   const openSubmission = decode(lenientOrNull(submissionSchema), sent.openSubmission ?? null)
   const preset = [sent.releasePreset, sent.release_preset, metadata.release_preset, metadata.preset].find(
     (one) => one !== undefined && one !== null,
@@ -143,7 +142,7 @@ function novelStatusOf(sent: Record<string, unknown>, kind: WorkKind) {
 }
 
 function premiereEligibilityOf(sent: Record<string, unknown>): WorkPremiereEligibility | null {
-  const { eligible } = recordOf(sent.premiereEligibility)
+  const { eligible } = fieldsOf(sent.premiereEligibility)
   if (typeof eligible !== 'boolean') return null
   const isLocked = sent.releaseMode === 'scheduled' || sent.releaseMode === 'locked'
   const open = eligible ? 'eligible' : 'drama_not_eligible'
@@ -152,7 +151,7 @@ function premiereEligibilityOf(sent: Record<string, unknown>): WorkPremiereEligi
 }
 
 export function deriveWorkStats(sent: Record<string, unknown>, kind: WorkKind): WorkStats {
-  const stats = recordOf(sent.stats)
+  const stats = fieldsOf(sent.stats)
   const first = (...values: unknown[]): number => values.map(safeCountOrNull).find((count) => count !== null) ?? 0
   const read = first(stats.readCount, sent.readCount, sent.viewCount, sent.playCount)
   return {

@@ -1,7 +1,7 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { fetchPremiereHub } from '@/features/launch/hub/premiere-hub'
 import type { PremiereHubSections } from '@/features/launch/hub/premiere-hub-records'
-import { isObjectRecord } from '@/lib/object-record'
+import { fieldsOf, isObjectRecord } from '@/lib/object-record'
 import type { PageInspectorRoute } from './inspector-routes'
 import { INSPECTOR_REQUIRED_PARAMETERS, type ParameterValues } from './inspector-url'
 
@@ -73,18 +73,16 @@ function feedSamples(reply: unknown): InspectorSample[] {
 }
 
 function feedSample(item: unknown): InspectorSample | null {
-  const { releaseId, publicContentCard, previewPlayback } = recordOf(item)
+  const { releaseId, publicContentCard, previewPlayback } = fieldsOf(item)
   if (typeof releaseId !== 'string' || !releaseId) return null
-  const { contentKind, title, ownerUserId } = filledOf(recordOf(publicContentCard))
-  const { episodeId } = recordOf(previewPlayback)
+  const { contentKind, title, ownerUserId } = filledOf(fieldsOf(publicContentCard))
+  const { episodeId } = fieldsOf(previewPlayback)
   return {
     label: `${contentKind ?? '作品'} · ${title ?? releaseId}`,
     values: filledOf({ releaseId, id: releaseId, episodeId, userId: ownerUserId }),
     contentKind,
   }
 }
-
-const recordOf = (value: unknown): Record<string, unknown> => (isObjectRecord(value) ? value : {})
 
 /** Throws what the tester should read. */
 export async function fetchInspectorSamples(kind: SampleKind): Promise<InspectorSample[]> {

@@ -1,7 +1,7 @@
 import type { Ref, ShallowRef } from 'vue'
 import type { NumberedSurfaceCommand } from '@/components/consume/surface-commands'
 import type { VideoSurface } from '@/components/consume/video-surface'
-import type { ActiveDanmaku } from '@/features/consume/danmaku/danmaku-screen'
+import type { DanmakuViewState } from '@/features/consume/danmaku/use-episode-danmaku'
 import type { PremiereLiveAdapter } from './live-adapter'
 import type { LiveCommandResult } from './live-commands'
 import type { LiveRole, LiveSessionState } from './live-session'
@@ -67,19 +67,7 @@ export interface CreatorBroadcast {
   readonly content: string
 }
 
-export interface PremiereDanmakuState {
-  /** Danmaku can be sent and seen at all. */
-  readonly available: boolean
-  /** The viewer's own switch, and whether it has been read. */
-  readonly enabled: boolean
-  readonly hydrated: boolean
-  readonly composerOpen: boolean
-  readonly draft: string
-  readonly sending: boolean
-  /** Danmaku stand still while the film does. */
-  readonly clockAdvancing: boolean
-  readonly items: readonly ActiveDanmaku[]
-}
+export type PremiereDanmakuState = DanmakuViewState
 
 export interface ScreeningProgress {
   readonly totalSeconds: number

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { isStrictInstant } from '@/lib/date-time'
 import { filled } from '@/lib/decode'
-import { isObjectRecord } from '@/lib/object-record'
+import { fieldsOf } from '@/lib/object-record'
 import { payInWallet, paymentRuntime, setAlipayEnvironment } from '@/platform/wallet-apps'
 import { awaitPaymentCallback, isPaymentOpen } from './payment-wait'
 
@@ -32,7 +32,6 @@ const codeText = (...values: unknown[]): string => {
   const code = values.find((value) => typeof value === 'string' || typeof value === 'number')
   return code === undefined ? '' : String(code)
 }
-const fieldsOf = (answer: unknown): Readonly<Record<string, unknown>> => (isObjectRecord(answer) ? answer : {})
 
 export interface WechatPaymentAnswer {
   /** "0" is WeChat's word for paid; '' when it has said nothing. */

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { decode, lenient, textIfGiven, textOrEmpty } from '@/lib/decode'
-import { isObjectRecord } from '@/lib/object-record'
+import { fieldsOf } from '@/lib/object-record'
 import { parseJson } from '@/lib/parse-json'
 import { createStreamEventReader, type StreamEvent } from '@/lib/stream-events'
 import { decodeTurnResult } from '../api/chat-records'
@@ -19,8 +19,6 @@ const errorSchema = v.object({
   terminal: lenient(v.boolean()),
   lastSeq: number,
 })
-
-const recordOf = (value: unknown): Record<string, unknown> => (isObjectRecord(value) ? value : {})
 
 export interface ChatEventParser {
   feed(text: string): void
@@ -46,7 +44,7 @@ export function createChatEventParser(handlers: ChatStreamHandlers): ChatEventPa
   // A block without a name of its own is another event of the kind before it.
   function dispatch(value: unknown): void {
     if (hasFailed) return
-    const record = recordOf(value)
+    const record = fieldsOf(value)
     if (eventName === 'creation.chunk') handlers.onChunk(decode(chunkSchema, record))
     else if (eventName === 'creation.tool') handlers.onTool(decode(toolSchema, record))
     else if (eventName === 'creation.error') fail(decode(errorSchema, record))
