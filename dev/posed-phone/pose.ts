@@ -21,8 +21,8 @@ export interface Pose {
   share: (typeof SHARE_OUTCOMES)[number]
   /** Notes whose names begin so can't be written: `refused-notes=lumo.points.` */
   refusedNotes: string
-  /** The apps that take payments. */
-  wallets: (typeof WALLETS)[number]
+  /** The apps that take payments: "all", or their names. "missing": the phone can't say. */
+  wallets: string
   /** What somebody does there. "asks" shows buttons for it; "leaves": they come back without any answer. */
   wallet: (typeof WALLET_DEEDS)[number]
   /** When the other app says how it went: before the app is back in front, right after, 95 s later, or never. */
@@ -81,7 +81,6 @@ const MICROPHONE_SOUNDS = ['voice', 'silence'] as const
 const PERMISSION_ANSWERS = ['granted', 'denied', 'denied-present', 'denied-always', 'unknown'] as const
 const AD_OUTCOMES = ['works', 'fails', 'hangs'] as const
 const SHARE_OUTCOMES = ['works', 'cancelled', 'fails', 'hangs', 'no-wechat'] as const
-const WALLETS = ['both', 'alipay', 'wxpay', 'none', 'missing'] as const
 export const WALLET_DEEDS = ['asks', 'pays', 'cancels', 'fails', 'leaves'] as const
 export const STORE_DEEDS = ['asks', 'buys', 'cancels', 'waits', 'waits-long', 'declined', 'forbidden', 'fails'] as const
 const STORE_QUEUES = ['whole', 'decided'] as const
@@ -139,7 +138,7 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     permissions: {},
     share: oneOf(query.get('share'), SHARE_OUTCOMES),
     refusedNotes: query.get('refused-notes') ?? '',
-    wallets: oneOf(query.get('wallets'), WALLETS),
+    wallets: query.get('wallets') ?? 'all',
     wallet: oneOf(query.get('wallet'), WALLET_DEEDS),
     walletAnswer: oneOf(query.get('wallet-answer'), WALLET_ANSWERS),
     store: oneOf(query.get('store'), STORE_DEEDS),

@@ -75,7 +75,8 @@ export function poseWallets(pose: Pose): WalletModule | undefined {
   }
 
   return {
-    providers: async () => Object.keys(WALLETS).filter((name) => pose.wallets === 'both' || pose.wallets === name),
+    providers: async () =>
+      Object.keys(WALLETS).filter((name) => pose.wallets === 'all' || pose.wallets.split(',').includes(name)),
     pay,
     ...(pose.system === 'android' && { setAlipayEnvironment: async (name) => (alipayFunds = name) }),
   }

@@ -2,7 +2,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createChance } from '../../tests/support/chance'
 import { createWorld } from '../world'
-import { payAtProvider } from './payments'
+import { CHANNELS, payAtProvider } from './payments'
 import { cancelOrder, checkOut, createOrder, settleOrder } from './point-orders'
 import { pointsOf } from './points-account'
 
@@ -22,7 +22,7 @@ function shop(seed: number) {
       const order = buy()
       const failed = { expectedRetryPackageId: 'points-60', expectedRetryPoints: 60 }
       const isAgain = order.state === 'failed' && { ...failed, expectedFailedPaymentId: order.payment?.paymentId }
-      checkOut(world, order, chance.pick(['alipay', 'wechat']) ?? 'alipay', { ...isAgain })
+      checkOut(world, order, chance.pick(CHANNELS) ?? 'alipay', { ...isAgain })
     },
     () => {
       const payment = chance.pick(own())

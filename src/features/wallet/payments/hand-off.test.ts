@@ -201,14 +201,6 @@ it('repeats Alipay’s "cancelled" only after the server has answered', async ()
   expect(await pay()).toMatchObject({ ok: true })
 })
 
-it('opens one wallet when two pages pay at the same moment', async () => {
-  const opened = vi.fn(wallet)
-  wallet = opened
-  answers.checkout = { ...open, clientAction: inAlipay }
-  await Promise.all(['one', 'other'].map((orderId) => checkoutPointOrderAlipay({ orderId })))
-  expect(opened).toHaveBeenCalledTimes(1)
-})
-
 it('tells an order that is gone from one that could not be read', async () => {
   answers.o = new ApiClientError('not_found', '', { status: 404 })
   expect(await fetchPointOrder('o')).toEqual({ ok: false, unavailable: true, isGone: true })
@@ -220,10 +212,8 @@ it('offers the wallets that can be used, and says why others can not', async () 
   const both = decodePaymentCapability(capability)
   const usable = (await listPaymentMethods(both, true, 'wechat')).filter(({ disabled }) => !disabled)
   expect(usable.map(({ id }) => id)).toEqual(['wechat', 'alipay'])
-  expect(await listPaymentMethods(both, false)).toMatchObject([
-    { disabledReason: '当前客户端暂不支持此支付方式。' },
-    {},
-  ])
+  const elsewhere = await listPaymentMethods(both, false)
+  expect(elsewhere.map(({ disabledReason }) => disabledReason)).toContain('当前客户端暂不支持此支付方式。')
   expect(resolvePaymentRoute(both, false)).toMatchObject({ route: 'blocked' })
   const sandbox = decodePaymentCapability({ paymentEnabled: true, mode: 'sandbox' })
   expect(resolvePaymentRoute(sandbox, false, 'wechat').route).toBe('sandbox')

@@ -1,7 +1,7 @@
 import { hasPaymentProvider } from '@/platform/wallet-apps'
 import type { FundsScope } from './payment-record'
 import { notPaid, unclearPayment, type OrderPaymentFailure } from './order-payment'
-import { expiredText, readPreparedPayment, WALLETS, type WalletProvider } from './wallets'
+import { expiredText, readPreparedPayment, refusalsOf, WALLETS, type WalletProvider } from './wallets'
 
 export interface OrderHandOff {
   orderId: string
@@ -21,8 +21,9 @@ export async function handOffOrder(handOff: OrderHandOff): Promise<OrderPaymentF
   if (prepared?.fundsScope !== fundsScope) return unclearPayment(orderId, '支付信息暂未确认，请查询订单状态。')
   const left = (): OrderPaymentFailure => unclearPayment(orderId, '页面已离开，请查询订单状态。')
   if (!isActive()) return left()
-  const { app, refusals } = WALLETS[provider]
-  if (!(await hasPaymentProvider(app))) return notPaid('blocked_by_env', orderId, refusals.app)
+  if (!(await hasPaymentProvider(WALLETS[provider].app))) {
+    return notPaid('blocked_by_env', orderId, refusalsOf(provider).app)
+  }
   if (!isActive()) return left()
   try {
     await prepared.open()

@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { shellModule, type WalletModule } from '@/platform/shell'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import type { Pose } from '../../../../dev/posed-phone/pose'
 import type { FaultOrder } from '../../../../service/fault-orders'
 import type { PaymentOutcome } from './payment-outcome'
 import { describePointOrder } from './point-order-status'
-import { checkoutPointOrderWechat, fetchPointOrder } from './point-order-checkout'
+import { checkoutPointOrder, checkoutPointOrderWechat, fetchPointOrder } from './point-order-checkout'
+import { WALLET_PROVIDERS, type WalletProvider } from './wallets'
 
 let phone: Awaited<ReturnType<typeof openBuyerPhone>>
 let orderId: string
@@ -22,8 +24,8 @@ afterEach(async () => {
   vi.useRealTimers()
 })
 
-async function pay(): Promise<PaymentOutcome> {
-  const paying = checkoutPointOrderWechat({ orderId, expectedFundsScope: 'real', expectedAmountMinor: 600 })
+async function pay(wallet: WalletProvider): Promise<PaymentOutcome> {
+  const paying = checkoutPointOrder(wallet, { orderId, expectedFundsScope: 'real', expectedAmountMinor: 600 })
   await vi.advanceTimersByTimeAsync(95_000)
   return paying
 }
@@ -42,7 +44,13 @@ const lost = (step: string, does: 'drop-answer' | 'drop-request'): FaultOrder =>
 const PAID = 'succeeded'
 const OPEN = 'awaiting_payment'
 
-it.each<[name: string, pose: Partial<Pose>, fault: FaultOrder | undefined, told: object, found: string]>([
+const CASES: readonly [
+  name: string,
+  pose: Partial<Pose>,
+  fault: FaultOrder | undefined,
+  told: object,
+  found: string,
+][] = [
   ['paid', {}, undefined, { ok: true }, PAID],
   ['paid, and the wallet says so first', { walletAnswer: 'before' }, undefined, { ok: true }, PAID],
   ['paid, and the wallet never says so', { walletAnswer: 'never' }, undefined, { ok: true }, PAID],
@@ -61,21 +69,32 @@ it.each<[name: string, pose: Partial<Pose>, fault: FaultOrder | undefined, told:
     { message: expect.stringContaining('支付未完成') },
     'failed',
   ],
-])('takes money once and tells the truth: %s', async (_name, pose, fault, told, found) => {
-  const usual = { ...phone.pose }
-  Object.assign(phone.pose, pose)
-  if (fault) await phone.fail(fault)
-  expect(await pay()).toMatchObject(told)
-  expect(await look()).toBe(found)
+]
 
-  // A buyer without points tries again, until nothing is left to pay.
-  Object.assign(phone.pose, usual)
-  await pay()
-  const isFailed = found === 'failed'
-  const { orders, payments } = await phone.readBooks()
-  expect(orders.map(({ state }) => state)).toEqual([isFailed ? 'failed' : 'succeeded'])
-  expect(payments.map(({ captured }) => captured)).toEqual([!isFailed])
-  expect(await phone.readPoints()).toBe(isFailed ? 5000 : 5060)
+it.each(WALLET_PROVIDERS.flatMap((wallet) => CASES.map((one) => [wallet, ...one] as const)))(
+  'takes money once with %s and tells the truth: %s',
+  async (wallet, _name, pose, fault, told, found) => {
+    const usual = { ...phone.pose }
+    Object.assign(phone.pose, pose)
+    if (fault) await phone.fail(fault)
+    expect(await pay(wallet)).toMatchObject(told)
+    expect(await look()).toBe(found)
+
+    // A buyer without points tries again, until nothing is left to pay.
+    Object.assign(phone.pose, usual)
+    await pay(wallet)
+    const isFailed = found === 'failed'
+    const { orders, payments } = await phone.readBooks()
+    expect(orders.map(({ state }) => state)).toEqual([isFailed ? 'failed' : 'succeeded'])
+    expect(payments.map(({ captured }) => captured)).toEqual([!isFailed])
+    expect(await phone.readPoints()).toBe(isFailed ? 5000 : 5060)
+  },
+)
+
+it.each(WALLET_PROVIDERS)('opens %s once when two pages pay at the same moment', async (wallet) => {
+  const opened = vi.spyOn(shellModule('wallets') as WalletModule, 'pay')
+  await Promise.all([pay(wallet), pay(wallet)])
+  expect(opened).toHaveBeenCalledTimes(1)
 })
 
 it('shows nobody what somebody else has paid meanwhile, and keeps it for them', async () => {

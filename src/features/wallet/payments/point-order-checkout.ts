@@ -18,7 +18,7 @@ import { fetchPaymentCapability } from './payment-route'
 import { dropUnansweredPayment, isPaymentOverdue } from './payment-wait'
 import { decodePointOrder, type PointOrder } from './point-order'
 import { isWalletPaymentClient } from './wallet-hand-off'
-import { expiredText, readPreparedPayment, WALLETS, type WalletProvider } from './wallets'
+import { expiredText, readPreparedPayment, refusalsOf, WALLETS, type WalletProvider } from './wallets'
 
 /** What the buyer has agreed to. The server refuses anything else. */
 export interface PointOrderCheckoutRequest {
@@ -96,18 +96,19 @@ const isExpected = ({ orderId, expectedPaymentId }: PointOrderCheckoutRequest, a
   !expectedPaymentId || (answer.orderId === orderId.trim() && answer.paymentId === expectedPaymentId)
 
 function walletRoad(channel: WalletProvider): Road {
-  const { payment, refusals } = WALLETS[channel]
+  const { payment } = WALLETS[channel]
   return {
     channel,
     unavailable: `当前环境未开通${payment}，未扣款、未发放积分。`,
-    left: refusals.left,
+    left: refusalsOf(channel).left,
     isOpen: (capability) => capability.paymentEnabled && paymentChannelOf(capability, channel)?.paymentEnabled === true,
     mapError: (error) => mapCheckoutError(error, `${payment}暂不可用，未扣款、未发放积分。`),
   }
 }
 
 async function checkoutInWallet(provider: WalletProvider, request: PointOrderCheckoutRequest): Promise<PaymentOutcome> {
-  const { app, refusals } = WALLETS[provider]
+  const { app } = WALLETS[provider]
+  const refusals = refusalsOf(provider)
   if (request.orderId.trim() && !isWalletPaymentClient()) return paymentFailure('blocked_by_env', refusals.client)
   const isSameBuyer = captureSessionCurrency()
   const sent = await sendCheckout(request, walletRoad(provider))

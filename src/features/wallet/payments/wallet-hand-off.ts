@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { isStrictInstant } from '@/lib/date-time'
 import { filled } from '@/lib/decode'
 import { fieldsOf } from '@/lib/object-record'
+import type { WalletPayment } from '@/platform/shell'
 import { payInWallet, paymentRuntime, setAlipayEnvironment } from '@/platform/wallet-apps'
 import { awaitPaymentCallback, isPaymentOpen } from './payment-wait'
 
@@ -33,23 +34,34 @@ const codeText = (...values: unknown[]): string => {
   return code === undefined ? '' : String(code)
 }
 
+/**
+ * Opens a wallet's app and reads what it says, whether it was paid in or not: undefined when it says nothing. `busy` is the answer
+ * while another payment is open.
+ */
+export async function openWalletApp<Word>(
+  { provider, orderInfo }: WalletPayment,
+  busy: Word,
+  read: (answer: unknown) => Word,
+): Promise<Word> {
+  if (isPaymentOpen()) return busy
+  const runtime = paymentRuntime()
+  const isTextNeeded = runtime === 'harmony' && typeof orderInfo !== 'string'
+  return awaitPaymentCallback(read(undefined), runtime === 'android', (settle) => {
+    const answered = (answer: unknown): void => settle(read(answer))
+    payInWallet({ provider, orderInfo: isTextNeeded ? JSON.stringify(orderInfo) : orderInfo }).then(answered, answered)
+  })
+}
+
 export interface WechatPaymentAnswer {
   /** "0" is WeChat's word for paid; '' when it has said nothing. */
   resultCode: string
 }
 
-export async function requestWechatAppPayment(order: WechatOrderInfo): Promise<WechatPaymentAnswer> {
-  if (isPaymentOpen()) return { resultCode: 'PAYMENT_IN_PROGRESS' }
-  const runtime = paymentRuntime()
-  if (runtime === 'unsupported') return { resultCode: 'UNSUPPORTED_RUNTIME' }
-  const read = (answer: unknown): WechatPaymentAnswer => {
+export async function requestWechatAppPayment(orderInfo: WechatOrderInfo): Promise<WechatPaymentAnswer> {
+  if (paymentRuntime() === 'unsupported') return { resultCode: 'UNSUPPORTED_RUNTIME' }
+  return openWalletApp({ provider: 'wxpay', orderInfo }, { resultCode: 'PAYMENT_IN_PROGRESS' }, (answer) => {
     const { errCode, resultCode } = fieldsOf(answer)
     return { resultCode: codeText(answer, errCode, resultCode) }
-  }
-  const orderInfo = runtime === 'harmony' ? JSON.stringify(order) : order
-  return awaitPaymentCallback({ resultCode: '' }, runtime === 'android', (settle) => {
-    const answered = (answer: unknown): void => settle(read(answer))
-    payInWallet({ provider: 'wxpay', orderInfo }).then(answered, answered)
   })
 }
 

@@ -39,15 +39,22 @@ interface Wallet {
   hasTestFunds?: true
   /** Null when the server's `clientAction` isn't a whole one for this wallet. */
   prepare(clientAction: Wire): PreparedPayment | null
-  /** Why no points can be bought with it. */
-  refusals: {
-    client: string
-    app: string
-    left: string
-    /** The server has prepared nothing. Without a text, the order says how it stands. */
-    unprepared?: string
-    otherFunds: string
-  }
+  /** Those that differ from the usual ones of `refusalsOf`. */
+  refusals?: Partial<Refusals>
+}
+
+/** Why nothing was paid. All but `app` are about points. */
+interface Refusals {
+  /** They can't be bought with it on this system. */
+  client: string
+  /** The phone lacks its app. */
+  app: string
+  /** The buyer has left before the server was asked. */
+  left: string
+  /** The server has prepared nothing. Without a text, the order says how it stands. */
+  unprepared?: string
+  /** The server has prepared real funds where test funds were shown, or the other way round. */
+  otherFunds: string
 }
 
 const UNCONFIRMED = '支付信息暂未确认，请查询订单状态。'
@@ -66,12 +73,6 @@ export const WALLETS: Readonly<Record<WalletProvider, Wallet>> = {
       const environment = fundsScope === 'sandbox' ? 'sandbox' : 'production'
       const open = async (): Promise<WalletWord> => alipayWord(await requestAlipayAppPayment(orderString, environment))
       return { fundsScope, isExpired: false, open }
-    },
-    refusals: {
-      client: '当前暂不支持支付宝支付。',
-      app: '当前暂不支持支付宝支付。',
-      left: '页面已离开，请在订单记录中核验支付状态。',
-      otherFunds: '订单支付环境与当前页面不一致，未唤起付款；请核验订单。',
     },
   },
   wechat: {
@@ -107,6 +108,17 @@ function alipayWord({ resultStatus, blockedReason }: AlipayPaymentAnswer): Walle
 export const WALLET_PROVIDERS = Object.keys(WALLETS) as WalletProvider[]
 export const isWalletProvider = (value: unknown): value is WalletProvider =>
   typeof value === 'string' && Object.hasOwn(WALLETS, value)
+
+export function refusalsOf(provider: WalletProvider): Refusals {
+  const { payment, refusals } = WALLETS[provider]
+  return {
+    client: `当前暂不支持${payment}。`,
+    app: `当前暂不支持${payment}。`,
+    left: '页面已离开，请在订单记录中核验支付状态。',
+    otherFunds: '订单支付环境与当前页面不一致，未唤起付款；请核验订单。',
+    ...refusals,
+  }
+}
 
 /** Reads what the server has prepared for a wallet; null when it can't be used there. */
 export const readPreparedPayment = (provider: WalletProvider, clientAction: unknown): PreparedPayment | null =>

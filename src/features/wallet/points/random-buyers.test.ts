@@ -12,6 +12,7 @@ import {
 } from '../../../../tests/support/points-buyer'
 import { spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
+import { WALLET_PROVIDERS } from '../payments/wallets'
 import { leavePointsBuy, openPointsOutcome } from './points-pages'
 import { describePointsPurchase } from './purchase/points-purchase-view'
 import { usePointsPurchase } from './purchase/use-points-purchase'
@@ -42,7 +43,7 @@ function showSale(query: Record<string, string>, chance: Chance, buyer: PointsBu
       const { submitDisabled } = describePointsPurchase(offers, payment)
       if (offers.status === 'loading' || payment.isPaying) return [leavePointsBuy]
       if (payment.isConfirming) {
-        const choose = (): void => result.selectMethod(chance.pick(['wechat', 'alipay']) ?? 'wechat')
+        const choose = (): void => result.selectMethod(chance.pick(WALLET_PROVIDERS) ?? 'wechat')
         return [...(canPay.value ? [pay, pay] : []), choose, result.closeConfirmation]
       }
       const choosePackage = (): void => result.select(chance.pick(offers.packages)?.id ?? '')

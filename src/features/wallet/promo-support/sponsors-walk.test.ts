@@ -9,6 +9,7 @@ import { openPageSetup } from '../../../../tests/support/page-setup'
 import { spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
 import { useSponsorshipOrder } from '../orders/sponsorships/use-sponsorship-order'
+import { WALLET_PROVIDERS } from '../payments/wallets'
 import { isSponsorshipOrderOpen } from './sponsorship-order'
 import { usePromoSupport, type PromoSupport } from './use-promo-support'
 
@@ -50,7 +51,7 @@ function waysOn({ panel, error, stage, sponsorOrder, busy, ...support }: PromoSu
     return error.value ? [support.retry] : [support.confirmAmount, support.confirmAmount, select]
   }
   if (stage.value === 'payment') {
-    const select = () => support.selectProvider(chance.pick(['alipay', 'wechat']) ?? 'alipay')
+    const select = () => support.selectProvider(chance.pick(WALLET_PROVIDERS) ?? 'alipay')
     return canPay.value || lockedSponsorAttempt.value ? [support.pay, support.pay, select] : [select]
   }
   const order = sponsorOrder.value
