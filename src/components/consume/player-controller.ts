@@ -1,4 +1,5 @@
 import { createListeners } from '@/lib/listeners'
+import { CONTROLLABLE_STATES, SEEKABLE_STATES } from './player-states'
 import type {
   PlayerAdapter,
   PlayerBinding,
@@ -23,9 +24,6 @@ export const PLAYER_EVENT_ACCEPTANCE: Readonly<Record<SurfaceEvent['type'], read
   seeked: ['ready', 'playing', 'paused', 'buffering', 'ended'],
   'first-frame': ['preparing', 'ready', 'playing', 'paused', 'buffering'],
 }
-
-const SEEKABLE: readonly PlayerState[] = ['ready', 'playing', 'paused', 'buffering', 'ended']
-const CONTROLLABLE: readonly PlayerState[] = ['preparing', ...SEEKABLE]
 
 const UNBOUND = Object.freeze({
   state: 'idle',
@@ -110,20 +108,20 @@ export class PlayerController {
   }
 
   play(): boolean {
-    const isAccepted = CONTROLLABLE.includes(this.#snapshot.state)
+    const isAccepted = CONTROLLABLE_STATES.includes(this.#snapshot.state)
     if (isAccepted) this.#adapter.play()
     return isAccepted
   }
 
   pause(): boolean {
-    const isAccepted = CONTROLLABLE.includes(this.#snapshot.state)
+    const isAccepted = CONTROLLABLE_STATES.includes(this.#snapshot.state)
     if (isAccepted) this.#adapter.pause()
     return isAccepted
   }
 
   /** The new position shows at once, before the surface confirms it. */
   seek(positionSeconds: number, playFromThere = false): boolean {
-    if (!SEEKABLE.includes(this.#snapshot.state)) return false
+    if (!SEEKABLE_STATES.includes(this.#snapshot.state)) return false
     if (!Number.isFinite(positionSeconds) || positionSeconds < 0) return false
     this.#adapter.seek(positionSeconds, playFromThere)
     this.#change({ positionSeconds, isSeeking: true })

@@ -1,10 +1,9 @@
+import { SEEKABLE_STATES } from '@/components/consume/player-states'
 import type { PlayerSnapshot } from '@/components/consume/player-types'
 import type { PlaybackDescriptor, PlaybackSource } from '../../content/playback-descriptor'
 import { eligibilityMessage, type DescriptorState, type PlaybackEligibility } from '../playback-eligibility'
 import type { EpisodePlaybackSnapshot, EpisodePlaybackState } from './episode-playback-types'
 import { selectEpisodeSource } from './episode-source'
-
-const SEEKABLE_STATES = ['ready', 'playing', 'paused', 'buffering', 'ended']
 
 /** Reasons that say nothing against the episode: neither the server nor the video's address could be reached. */
 export const LOST_CONNECTION: readonly string[] = ['network_error', 'timeout', 'video_error_html5_media_2']

@@ -1,9 +1,8 @@
+import { CONTROLLABLE_STATES } from '@/components/consume/player-states'
 import type { PlayerAdapter } from '@/components/consume/player-types'
 import type { EpisodeSeeking } from './episode-seeking'
 import type { EpisodePlaybackCore } from './episode-playback-types'
 import type { QualityControl } from './quality-control'
-
-const TOGGLEABLE_STATES = ['preparing', 'ready', 'playing', 'paused', 'buffering', 'ended']
 
 interface RequestParts {
   adapter: PlayerAdapter
@@ -64,7 +63,7 @@ export function createPlaybackRequest(core: EpisodePlaybackCore, { adapter, seek
   }
 
   function togglePlayback(): void {
-    if (!TOGGLEABLE_STATES.includes(state.player.state)) return
+    if (!CONTROLLABLE_STATES.includes(state.player.state)) return
     if (state.playbackRequested) return pausePlayback()
     state.carriedOver = 'none'
     state.playbackRequested = true

@@ -1,7 +1,7 @@
+import { CONTROLLABLE_STATES } from '@/components/consume/player-states'
 import type { PlayerScreenProps } from './player-screen-types'
 
 const STOPPED_STATES = ['ready', 'paused', 'ended']
-const BOUND_STATES = ['preparing', 'ready', 'playing', 'paused', 'buffering', 'ended']
 
 /** The native player that shows exactly what the surface asks for. */
 export function entryVideoOf({ episodeEntry: entry, surface }: Pick<PlayerScreenProps, 'episodeEntry' | 'surface'>) {
@@ -23,7 +23,7 @@ export function isPausedPlayVisible({ playback }: PlayerScreenProps): boolean {
   const { player, showLoading, message, seekGestureActive, playbackRequested, descriptorState } = playback
   if (showLoading || message || seekGestureActive || player.isSeeking) return false
   if (player.firstFrameObserved) return STOPPED_STATES.includes(player.state)
-  return !playbackRequested && descriptorState.status === 'available' && BOUND_STATES.includes(player.state)
+  return !playbackRequested && descriptorState.status === 'available' && CONTROLLABLE_STATES.includes(player.state)
 }
 
 export interface EpisodeLabel {
