@@ -213,6 +213,12 @@ it('goes on at the second that was chosen last', async () => {
   feed.retry()
   await pass(1000)
   expect(video.shown()).toBe('rain-5 at 42, still')
+  feed.beginSeekGesture()
+  feed.retry()
+  await pass(1000)
+  feed.seekActiveTo(44)
+  feed.endSeekGesture()
+  expect(video.shown()).toBe('rain-6 at 44, still')
 })
 
 it('says that it loads, and no more that it has failed, when a retry waits for the network', async () => {

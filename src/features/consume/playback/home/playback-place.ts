@@ -41,9 +41,11 @@ export function createPlaybackPlace(state: StateOf<'resumeProgress' | 'pendingSe
     },
     /** False when the player can't seek now. */
     seek(positionSeconds: number, playFromThere = false): boolean {
-      const isAccepted = player.seek(positionSeconds, playFromThere)
-      if (isAccepted) leaveToPlayer()
-      return isAccepted
+      if (!player.seek(positionSeconds, playFromThere)) return false
+      leaveToPlayer()
+      // A seek that waits for the finger to lift goes there, too.
+      if (state.pendingSeekSeconds !== null) state.pendingSeekSeconds = positionSeconds
+      return true
     },
     /** True when the player took the seek that waited; its own report follows. */
     applyPendingSeek(snapshot: PlayerSnapshot): boolean {
