@@ -6,8 +6,8 @@ import { ownSubmissionKey, readProductionSubmissions, removeProductionSubmission
  * Never fails.
  */
 export async function noteProductionTold(orderId: string): Promise<void> {
-  const keys = (['real', 'sandbox'] as const).map(ownSubmissionKey)
-  await Promise.all(keys.map((key) => key && forgetWishFor(orderId, key)))
+  const keys = (['real', 'sandbox'] as const).flatMap((scope) => ownSubmissionKey(scope) ?? [])
+  await Promise.all(keys.map((key) => forgetWishFor(orderId, key)))
 }
 
 async function forgetWishFor(orderId: string, key: string): Promise<void> {
