@@ -50,18 +50,21 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
     return !isLocked.value && amountCents.value >= LEAST_WITHDRAWAL && amountCents.value <= available
   })
 
+  /** What its owner reads of the last request. While that one is open, nothing else is sent. */
+  function report(text = '', isOpen = false): void {
+    message.value = text
+    hasOpenRequest.value = isOpen
+  }
+
   async function tellConfirmed(record: WithdrawalRecord, pending: PendingWithdrawal): Promise<void> {
     expectShownWithdrawal(record, pending)
     openedRequestId = pending.requestId
-    if (await showRecord(record)) return
-    hasOpenRequest.value = true
-    message.value = WITHDRAWAL_PENDING_MESSAGE
+    if (!(await showRecord(record))) report(WITHDRAWAL_PENDING_MESSAGE, true)
   }
 
   /** The phone's note of a request goes only once its owner has read how it ended. */
   async function tell(outcome: WithdrawalOutcome | null): Promise<void> {
-    hasOpenRequest.value = outcome?.kind === 'unknown'
-    message.value = outcome && 'message' in outcome ? outcome.message : ''
+    report(outcome && 'message' in outcome ? outcome.message : '', outcome?.kind === 'unknown')
     if (outcome?.kind === 'confirmed') return tellConfirmed(outcome.record, outcome.pending)
     if (outcome?.kind !== 'failed') return
     if (outcome.pending) await forgetWithdrawal(outcome.pending)
@@ -93,14 +96,12 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
     try {
       const pending = await readPendingWithdrawal()
       if (!isCurrent()) return
-      hasOpenRequest.value = pending !== null
-      message.value = pending ? WITHDRAWAL_PENDING_MESSAGE : untold
+      report(pending ? WITHDRAWAL_PENDING_MESSAGE : untold, pending !== null)
       untold = ''
       if (pending && pending.requestId !== openedRequestId) check()
     } catch {
       if (!isCurrent()) return
-      hasOpenRequest.value = true
-      message.value = '暂时无法读取原申请，请稍后核验'
+      report('暂时无法读取原申请，请稍后核验', true)
     }
     isChecking.value = false
   }
@@ -109,8 +110,7 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
   function startAnew(): void {
     deed.value = null
     untold = ''
-    hasOpenRequest.value = false
-    message.value = ''
+    report()
     void lookForOpenRequest()
   }
   function leave(): void {
@@ -139,7 +139,7 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
     reload,
     submit(): void {
       if (!canSubmit.value) return
-      message.value = ''
+      report()
       void run('submit', () => submitWithdrawal(amountCents.value, method.value))
     },
     check,
