@@ -66,7 +66,7 @@ async function watchAtRandom(seed: number) {
     const { message, showLoading } = feed.getSnapshot()
     // After two refused addresses the viewer begins anew.
     if (message === '播放地址已失效，请重试') viewer.mayStartOver = true
-    if (message === '当前短剧无法观看') viewer.wants = false
+    if (message === '当前短剧无法观看' && viewer.isHere) viewer.wants = false
     const isStill = !video.isPlaying() || video.isWaiting()
     const isWaiting = isStill && viewer.isHere && viewer.wants && !viewer.isDragging && phone.hasVideo()
     viewer.silentMs = isWaiting && !message && !showLoading ? viewer.silentMs + passedMs : 0
