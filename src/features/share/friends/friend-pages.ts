@@ -1,3 +1,5 @@
+import { friendListChanges } from './friend-list-changes'
+
 export interface ShareFriend {
   userId: string
   name: string
@@ -84,3 +86,4 @@ export const friendPages = createFriendPages()
 
 /** New friends and blocked people must show at once. */
 export const invalidateFriendListCache = friendPages.invalidate
+friendListChanges.add(invalidateFriendListCache)

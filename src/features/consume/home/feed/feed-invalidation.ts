@@ -1,4 +1,4 @@
-import { invalidateFriendListCache } from '@/features/share/friends/friend-pages'
+import { friendListChanges } from '@/features/share/friends/friend-list-changes'
 import { getPageCache, PAGE_CACHE_DOMAIN_FEED } from '@/platform/page-cache'
 import { loadFeedCacheToken, rotateFeedCacheToken } from './feed-cache-token'
 import { createFeedPageCache, feedCacheOwnerKey } from './feed-page-cache'
@@ -11,7 +11,7 @@ export const feedInvalidationListeners = new Set<() => void>()
 
 /** Call it once the server has confirmed that somebody was blocked or is no longer. Never fails. */
 export async function invalidateFeedAfterBlacklistChange(): Promise<void> {
-  invalidateFriendListCache()
+  friendListChanges.tell()
   raiseBlacklistFeedGeneration()
   await rotateFeedCacheToken()
   await getPageCache()
