@@ -8,6 +8,7 @@ import {
   wholeNumberField,
 } from '@/lib/decode-at'
 import { isObjectRecord } from '@/lib/object-record'
+import { itemMediaOf } from './program-items'
 
 const commonFields = {
   programItemId: filledField,
@@ -22,14 +23,8 @@ const withoutMedia = { mediaId: absent, mediaGeneration: absent, deliveryId: abs
 
 const hasMediaKeys = (item: object): boolean => Object.keys(mediaFields).some((key) => key in item)
 
-/** Speeches and thanks have no film; the credits may have one. */
-const isCeremonyItem = (item: { type?: unknown }): boolean =>
-  item.type === 'opening_ceremony' || item.type === 'curtain_call' || (item.type === 'credits' && !hasMediaKeys(item))
-
-const isHalfFilmOfCredits = (item: Record<string, unknown>): boolean =>
-  item.type === 'credits' &&
-  hasMediaKeys(item) &&
-  (item.mediaId === '' || item.mediaGeneration === null || item.deliveryId === null)
+const isHalfFilm = (item: Record<string, unknown>): boolean =>
+  hasMediaKeys(item) && (item.mediaId === '' || item.mediaGeneration === null || item.deliveryId === null)
 
 function itemWith<Fields extends v.ObjectEntries>(fields: Fields) {
   const ceremonyItem = openRecord({ ...commonFields, ...withoutMedia, ...fields })
@@ -40,8 +35,10 @@ function itemWith<Fields extends v.ObjectEntries>(fields: Fields) {
   )
   return v.lazy<typeof ceremonyItem | typeof mediaItem | typeof halfFilm>((item) => {
     if (!isObjectRecord(item)) return mediaItem
-    if (isHalfFilmOfCredits(item)) return halfFilm
-    return isCeremonyItem(item) ? ceremonyItem : mediaItem
+    const media = typeof item.type === 'string' ? itemMediaOf(item.type) : 'always'
+    if (media !== 'maybe') return media === 'never' ? ceremonyItem : mediaItem
+    if (isHalfFilm(item)) return halfFilm
+    return hasMediaKeys(item) ? mediaItem : ceremonyItem
   })
 }
 

@@ -17,7 +17,7 @@ function factsOf(changes: Partial<LiveSessionState>, itemType = '', more: Partia
     isHeld: false,
     isSignedIn: true,
     isOffline: false,
-    hasFilmInCredits: false,
+    hasFilm: false,
     canPlayMedia: true,
   }
   return { state, scene: sceneForLiveState(state), ...nothing, ...more }

@@ -11,7 +11,7 @@ export interface RoomFacts {
   isHeld: boolean
   isSignedIn: boolean
   isOffline: boolean
-  hasFilmInCredits: boolean
+  hasFilm: boolean
   /** False while a speech has the room. */
   canPlayMedia: boolean
 }
@@ -28,15 +28,41 @@ export interface RoomStatus {
 
 export type RoomScreen = 'ceremony' | 'theater' | 'pre-ad' | 'live' | 'credits' | 'ended-stage' | 'curtain-call'
 
+interface SceneView {
+  /** Null: the room says why there is nothing to see. */
+  screen: RoomScreen | null
+  /** Whether a film lies under the screen. */
+  film: 'always' | 'maybe' | 'never'
+  /** Of the phone's bars, which continue the screen. */
+  color: string
+}
+
+const NIGHT = '#060712'
+const CURTAIN = '#05050a'
+const NOTHING: SceneView = { screen: null, film: 'never', color: NIGHT }
+
+const SCENES: Readonly<Record<LiveScene, SceneView>> = {
+  theater: { screen: 'theater', film: 'never', color: CURTAIN },
+  // The ceremony's own screen comes with its speech.
+  'opening-ceremony': NOTHING,
+  'pre-ad': { screen: 'pre-ad', film: 'always', color: NIGHT },
+  'live-viewer': { screen: 'live', film: 'always', color: NIGHT },
+  credits: { screen: 'credits', film: 'maybe', color: '#03040a' },
+  curtain: { screen: 'curtain-call', film: 'never', color: CURTAIN },
+  unavailable: NOTHING,
+  // These have pages of their own, and the room never comes to them.
+  'creator-ready': NOTHING,
+  'live-creator': NOTHING,
+}
+
 export function roomScreenOf({ state, scene, hasCeremony, isHeld }: RoomFacts): RoomScreen | null {
   const { stagePresentation: hasStage, serverState, currentItem } = state
   if (isHeld) return 'theater'
   if (hasCeremony) return 'ceremony'
-  if (scene === 'theater' || scene === 'pre-ad') return scene
-  if (scene === 'live-viewer') return 'live'
-  if (scene === 'credits' && currentItem?.ceremonyContent) return 'credits'
-  if (scene === 'curtain' && !hasStage) return 'curtain-call'
-  return scene === 'curtain' && serverState === 'ended' ? 'ended-stage' : null
+  const { screen } = SCENES[scene]
+  if (screen === 'credits' && !currentItem?.ceremonyContent) return null
+  if (screen === 'curtain-call' && hasStage) return serverState === 'ended' ? 'ended-stage' : null
+  return screen
 }
 
 /** What is said where there is no screen. */
@@ -59,9 +85,9 @@ export function roomStatusOf({ state, scene, isSignedIn, isOffline }: RoomFacts)
 }
 
 /** Where a film lies under the screen; null: none does. */
-export function filmPlaceOf({ state, scene, canPlayMedia, hasFilmInCredits }: RoomFacts) {
-  const isBehind = scene === 'pre-ad' || scene === 'live-viewer' || (scene === 'credits' && hasFilmInCredits)
-  if (!canPlayMedia || !isBehind) return null
+export function filmPlaceOf({ state, scene, canPlayMedia, hasFilm }: RoomFacts) {
+  const { film } = SCENES[scene]
+  if (!canPlayMedia || film === 'never' || (film === 'maybe' && !hasFilm)) return null
   const isClip =
     scene === 'live-viewer' && (state.currentItem?.type === 'episode_clip' || state.stagePresentation === true)
   return { fit: isClip ? ('cover' as const) : ('contain' as const) }
@@ -70,9 +96,7 @@ export function filmPlaceOf({ state, scene, canPlayMedia, hasFilmInCredits }: Ro
 /** Of the phone's bars, which continue the screen. */
 export function roomColorOf(scene: LiveScene, hasStage: boolean, isCreatorReady: boolean): string {
   if (isCreatorReady) return '#12060a'
-  if (scene === 'theater' || scene === 'curtain') return '#05050a'
-  if (scene === 'credits') return hasStage ? '#131112' : '#03040a'
-  return '#060712'
+  return scene === 'credits' && hasStage ? '#131112' : SCENES[scene].color
 }
 
 const CREATOR_READY_MS = 60_000

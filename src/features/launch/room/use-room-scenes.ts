@@ -72,7 +72,7 @@ export function useRoomScenes({ controller, stage, interactions, isShown, isRead
     isHeld: transitions.arrival.value !== null,
     isSignedIn: isSignedIn(),
     isOffline: isOffline.value,
-    hasFilmInCredits: mediaKind.value === 'video',
+    hasFilm: mediaKind.value === 'video',
     canPlayMedia: stage.canPlayMedia.value,
   }))
 
