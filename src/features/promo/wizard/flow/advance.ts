@@ -2,6 +2,7 @@ import { showToast } from '@/platform/messages'
 import type { PromoWorkspace } from '../../workbench/records/workspace'
 import { toPromoWorkbenchError } from '../../workbench/workbench-error'
 import type { FlowCore, FlowOf } from './flow-core'
+import { phaseOf } from './flow-stages'
 import type { FlowStaging } from './staged-choices'
 import { handoffOf, hasVideoBegun, isVideoRequested, videoFactsOf, type VideoFacts } from './video-facts'
 
@@ -35,7 +36,9 @@ export function createFlowAdvance({ core, flow, staging, ...parts }: AdvancePart
     if (capabilities.automatic_asset_handoff) lastHandoffRef = handoffOf(facts)?.ref ?? lastHandoffRef
     parts.forgetBindings()
     parts.closeAll()
-    core.goTo(hasVideoBegun(facts) ? 'generation' : 'language', { isPreparingAssets: isPreparing })
+    // A creator who has gone on from the assets stays at the step that they have reached.
+    const reached = phaseOf(flow.stage) === 'start' ? flow.stage : 'language'
+    core.goTo(hasVideoBegun(facts) ? 'generation' : reached, { isPreparingAssets: isPreparing })
     parts.settled()
   }
 
@@ -56,7 +59,7 @@ export function createFlowAdvance({ core, flow, staging, ...parts }: AdvancePart
       const { workspace, workbench } = flow
       if (!workspace || !workbench || !flow.isActive || flow.resume) return
       // It was ordered for the moment in which the assets are ready, or while the phone was locked.
-      if (flow.stage === 'language' && hasVideoBegun(workspace)) return goToVideo(workspace)
+      if (phaseOf(flow.stage) === 'start' && hasVideoBegun(workspace)) return goToVideo(workspace)
       const isHeldUp = needsReview || flow.hasBackedToIntro || flow.isRecovering || flow.stage !== 'assets'
       if (isHeldUp || flow.handoffPhase !== 'idle' || staging.staged.choices.length > 0) return
       if (workspace.asset_confirmation_pending || workbench.pendingAssetSnapshot() || workbench.pending()) return

@@ -1,5 +1,6 @@
 import { isRoundTimedOut } from './billing-texts'
 import type { FlowParts } from './flow-parts'
+import { stageBefore } from './flow-stages'
 import { chooseBack, type BackFacts, type BackStep } from './screen-choice'
 
 /** What the way back does, wherever the creator is. */
@@ -25,9 +26,9 @@ export function createFlowBack(parts: FlowParts): () => void {
     hasProduction: flow.production !== null,
   })
 
-  async function returnToAssets(): Promise<void> {
-    core.goTo('assets')
-    if (!flow.resume) return
+  async function returnToStageBefore(): Promise<void> {
+    core.goTo(stageBefore(flow.stage) ?? 'assets')
+    if (flow.stage !== 'assets' || !flow.resume) return
     const isCurrent = core.capture('productionId')
     await parts.entry.read({ isSilent: true, isFresh: true })
     // Only now is it known that there is nothing to go back to.
@@ -44,7 +45,7 @@ export function createFlowBack(parts: FlowParts): () => void {
   const STEPS: Readonly<Record<BackStep, () => unknown>> = {
     leave: () => void parts.exit.leave(),
     stay: () => undefined,
-    'to-assets': returnToAssets,
+    'stage-before': returnToStageBefore,
     'close-form': () => parts.form.close(),
     'ask-to-exit': () => parts.exit.ask(),
     'previous-asset': returnToPrevious,

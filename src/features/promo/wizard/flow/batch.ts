@@ -5,6 +5,7 @@ import type { PromoAssetSnapshotReply } from '../../workbench/controller/batch'
 import type { PromoWorkspace } from '../../workbench/records/workspace'
 import { PromoWorkbenchError, toPromoWorkbenchError } from '../../workbench/workbench-error'
 import type { FlowCore, FlowOf } from './flow-core'
+import { phaseOf } from './flow-stages'
 import type { FlowStaging } from './staged-choices'
 import { handoffOf, hasHandoff, hasVideoBegun, type VideoFacts } from './video-facts'
 
@@ -160,9 +161,7 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
     // It was ordered on another phone.
     if (isOver && hasVideoBegun(workspace)) return parts.goToVideo(workspace)
     const outdated = isOver ? staging.dropOutdated() : []
-    if (isOver && flow.stage === 'language') {
-      core.goTo('assets')
-    }
+    if (isOver && phaseOf(flow.stage) === 'start') core.goTo('assets')
     if (isOver || !sending.isBackground) showScopedToast(outdated.length > 0 ? reviewText(outdated) : message)
   }
 
@@ -171,8 +170,7 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
     if (!workbench || !workspace || confirming.isOn() || flow.handoffPhase === 'checking') return
     if (!isBackground && !parts.mayConfirm()) return
     const isSame = core.capture('workbench', 'productionId')
-    const isCurrent = (): boolean =>
-      isSame() && (!isBackground || (flow.stage === 'language' && flow.isPreparingAssets))
+    const isCurrent = (): boolean => isSame() && (!isBackground || flow.isPreparingAssets)
     const say = (text: string): void => {
       if (!isBackground) showScopedToast(text, () => isCurrent() && parts.isInSight())
     }

@@ -9,6 +9,7 @@ import type { PromoReadRound } from '../../workbench/controller/read-rounds'
 import type { PromoWorkspace } from '../../workbench/records/workspace'
 import { toPromoWorkbenchError, workbenchDataError } from '../../workbench/workbench-error'
 import type { FlowCore, FlowOf } from './flow-core'
+import { phaseOf } from './flow-stages'
 import type { FlowUses } from './uses-check'
 import { handoffOf, hasVideoBegun, isVideoRequested, stageOf, type VideoFacts } from './video-facts'
 
@@ -179,7 +180,7 @@ export function createFlowEntry({ core, flow, uses, people, ...parts }: EntryPar
   async function readAll(now: Reading, isBackAtAssets: boolean, isFresh: boolean): Promise<void> {
     const { workbench, round, isCurrent } = now
     const wasHandingOver = workbench.pending()?.action === 'handoff'
-    const wasPastAssets = flow.resume !== null && flow.stage !== 'generation'
+    const wasPastAssets = flow.resume !== null && phaseOf(flow.stage) !== 'video'
     const mightResume = mayResume(now)
     const entry = await openEntry(now, isBackAtAssets)
     if (entry === undefined || !isCurrent()) return

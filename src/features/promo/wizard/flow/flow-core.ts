@@ -5,9 +5,7 @@ import type { PromoPreparationSource } from '../../creations/preparation-client/
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import type { DubLanguage } from '../../workbench/dub-languages'
 import type { PromoResumeEntry, PromoWorkspace } from '../../workbench/records/workspace'
-
-/** Where the creator is on the way to the video. "unplaced": nobody knows yet. */
-export type FlowStage = 'unplaced' | 'assets' | 'language' | 'generation'
+import { phaseOf, type FlowStage } from './flow-stages'
 
 /** The handing over of all chosen assets. "checking": the server has it, and nobody knows how it ended. */
 export type HandoffPhase = 'idle' | 'checking' | 'confirming'
@@ -42,7 +40,7 @@ export interface FlowRecord {
   resume: PromoResumeEntry | null
 
   readonly stage: FlowStage
-  /** On the language screen: the assets are still being confirmed. */
+  /** The creator has gone on, and the assets are still being confirmed. Never once the video is ordered. */
   readonly isPreparingAssets: boolean
   /** In which the video will speak. */
   language: DubLanguage
@@ -136,10 +134,9 @@ export function createFlowCore() {
 
   return {
     flow: flow as FlowRecord,
-    /** Only on the language screen can assets still be in preparation. */
-    goTo(stage: FlowStage, { isPreparingAssets = false } = {}): void {
+    goTo(stage: FlowStage, { isPreparingAssets = flow.isPreparingAssets } = {}): void {
       flow.stage = stage
-      flow.isPreparingAssets = isPreparingAssets
+      flow.isPreparingAssets = isPreparingAssets && phaseOf(stage) === 'start'
     },
     noteHandoff: (phase: HandoffPhase): void => void (flow.handoffPhase = phase),
     /** Call it before waiting. The result tells whether the answer still belongs to what the page shows. */

@@ -4,6 +4,7 @@ import type { PromoOperation } from '../../workbench/records/operation'
 import { isBillingOpen, isRoundTimedOut } from './billing-texts'
 import { areFirstAssetsPending } from './first-assets'
 import type { FlowParts } from './flow-parts'
+import { phaseOf } from './flow-stages'
 import type { PollFacts, PollTask } from './next-poll'
 import { createFlowPolling } from './polling'
 import { handoffOf, hasVideoBegun, isVideoRequested, videoFactsOf } from './video-facts'
@@ -20,7 +21,7 @@ function isAnyRunning(operations: readonly PromoOperation[]): boolean {
 export function joinPolling(parts: FlowParts): void {
   const { core, sheets } = parts
   const { flow } = core
-  const isAtAssets = () => !flow.isRecovering && flow.stage !== 'language' && !flow.hasBackedToIntro
+  const isAtAssets = () => !flow.isRecovering && phaseOf(flow.stage) === 'assets' && !flow.hasBackedToIntro
   const firstAssets = () => isAtAssets() && areFirstAssetsPending(flow.production?.first_assets)
   /** Nothing can be chosen for them, and nobody else asks. */
   const areCharactersUnclear = () => isAtAssets() && flow.workspace !== null && parts.facts.charactersPreparing !== ''
@@ -77,18 +78,18 @@ export function joinPolling(parts: FlowParts): void {
   async function readVideoStart(): Promise<void> {
     await parts.workspace.reload()
     const known = videoFactsOf(flow)
-    if (flow.stage === 'language' && known && hasVideoBegun(known)) parts.advance.goToVideo(known)
+    if (phaseOf(flow.stage) === 'start' && known && hasVideoBegun(known)) parts.advance.goToVideo(known)
   }
 
   async function confirmOn(): Promise<void> {
     const hasBatch = flow.workspace?.asset_confirmation_pending ?? flow.workbench?.pendingAssetSnapshot()
     if (hasBatch) return parts.batch.confirmAll({ isBackground: true })
     await parts.workspace.reload()
-    if (flow.isPreparingAssets && handoffOf(flow.workspace)) core.goTo('language')
+    if (handoffOf(flow.workspace)) core.goTo(flow.stage, { isPreparingAssets: false })
   }
 
   async function finishHandoff(): Promise<void> {
-    const isOpen = flow.handoffPhase !== 'idle' && !parts.facts.hasOpenOperation && flow.stage !== 'language'
+    const isOpen = flow.handoffPhase !== 'idle' && !parts.facts.hasOpenOperation && phaseOf(flow.stage) !== 'start'
     if (!isOpen) return
     if (flow.workbench?.confirmationSnapshot()?.state !== 'unbound') return parts.advance.finishHandoff()
     core.noteHandoff('idle')

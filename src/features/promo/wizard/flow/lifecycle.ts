@@ -1,6 +1,7 @@
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import type { FlowBase } from './flow-base'
 import type { FlowForm } from './asset-form'
+import { phaseOf } from './flow-stages'
 import type { FlowProductionSteps } from './production-steps'
 import type { PersonRuns } from './person-runs'
 import type { FlowRegeneration } from './regeneration'
@@ -59,7 +60,7 @@ export function createFlowLifecycle(
       client?.dispose()
       flow.client = null
       void parts.start.start()
-    } else if (production?.final_delivery || flow.stage === 'generation' || production?.point_billing) {
+    } else if (production?.final_delivery || phaseOf(flow.stage) === 'video' || production?.point_billing) {
       void parts.steps.refresh({ isSilent: true })
     } else void parts.entry.read({ isSilent: true, isFresh: true })
   }

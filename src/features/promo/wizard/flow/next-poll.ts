@@ -1,4 +1,4 @@
-import type { FlowStage } from './flow-core'
+import { phaseOf, type FlowStage } from './flow-stages'
 
 /** What the page reads again by itself. */
 export type PollTask = 'production' | 'video-start' | 'confirmation' | 'assets'
@@ -31,15 +31,16 @@ const USUAL_MS = 10_000
 const SELDOM_MS = 60_000
 
 export function nextPoll(facts: PollFacts): Poll | null {
-  const { stage, status, isBillingOpen } = facts
+  const { status, isBillingOpen } = facts
+  const phase = phaseOf(facts.stage)
   if (!facts.isActive || !facts.isLive) return null
-  if (facts.isTimedOut || facts.delivery || stage === 'generation') {
+  if (facts.isTimedOut || facts.delivery || phase === 'video') {
     return facts.delivery !== 'stored' || isBillingOpen ? { task: 'production', afterMs: USUAL_MS } : null
   }
   // A video that was asked for waits for them, and doesn't tell that some were refused.
   const isConfirming = facts.isPreparingAssets && (facts.isBatchUnheard || !facts.isVideoRequested)
-  if (stage === 'language' && isConfirming) return { task: 'confirmation', afterMs: SOON_MS }
-  if (stage === 'language' && facts.isVideoRequested) return { task: 'video-start', afterMs: SOON_MS }
+  if (phase === 'start' && isConfirming) return { task: 'confirmation', afterMs: SOON_MS }
+  if (phase === 'start' && facts.isVideoRequested) return { task: 'video-start', afterMs: SOON_MS }
   const isWaiting = status === 'preparing' || (status === 'ready' && (facts.isDrawing || facts.mayCheckHandoff))
   if (isWaiting && !facts.hasError) return { task: 'assets', afterMs: USUAL_MS }
   return isBillingOpen ? { task: 'production', afterMs: SELDOM_MS } : null

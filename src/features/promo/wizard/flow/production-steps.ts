@@ -5,6 +5,7 @@ import { areFirstAssetsPending } from './first-assets'
 import type { PromoCreationRecord } from '../../creations/creation-record'
 import { promoPreparationStatus } from '../../creations/preparation'
 import type { FlowBase } from './flow-base'
+import { phaseOf } from './flow-stages'
 import type { AssetFacts } from './asset-facts'
 import type { AssetSide } from './asset-side'
 import type { PreparationAction } from './preparation-view'
@@ -23,7 +24,7 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
 
   async function refresh({ isSilent = false } = {}): Promise<void> {
     if (!isSilent) flow.workbenchError = ''
-    if (flow.stage === 'generation') {
+    if (phaseOf(flow.stage) === 'video') {
       await run(
         async (client) => {
           await parts.workspace.reload()
@@ -74,7 +75,7 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
     if (billing?.state !== 'timed_out') return
     const outcome = await run((client) => client.resumePoints(), { requiredPoints: billing.released_points })
     if (outcome !== 'done') return
-    if (flow.stage === 'generation') await parts.workspace.reload()
+    if (phaseOf(flow.stage) === 'video') await parts.workspace.reload()
     else await entry.read({ isSilent: true, isFresh: true })
   }
 

@@ -3,6 +3,7 @@ import { drawnFirstAssetKey } from '../asset-stage/first-asset'
 import { settlePlace } from '../asset-stage/steps'
 import { createAssetPageKeeper } from './asset-page'
 import type { FlowParts } from './flow-parts'
+import { phaseOf } from './flow-stages'
 
 /** What the wizard does by itself when something has changed. Each reaction asks whether its moment has come. */
 export function followFlow(parts: FlowParts): void {
@@ -92,7 +93,8 @@ export function followFlow(parts: FlowParts): void {
   watch(
     () => flow.stage,
     (stage, former) => {
-      if (stage === 'generation' && former !== 'unplaced') void parts.steps.noteVideoStart()
+      if (phaseOf(stage) === 'video' && phaseOf(former) !== 'video' && former !== 'unplaced')
+        void parts.steps.noteVideoStart()
     },
   )
   watch(

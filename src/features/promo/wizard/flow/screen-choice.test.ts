@@ -61,7 +61,7 @@ const STEPS: [BackStep, Partial<BackFacts>][] = [
   ['stay', { isStartingVideo: true, stage: 'language' }],
   ['leave', { stage: 'generation', ...covered }],
   ['leave', { hasDelivery: true, ...covered }],
-  ['to-assets', { stage: 'language', ...covered }],
+  ['stage-before', { stage: 'language', ...covered }],
   ['leave', { stage: 'language', hasNoAssets: true, ...covered }],
   ['leave', { hasBackedToIntro: true, ...covered }],
   ['close-form', { isFormOpen: true, isBusy: true, ...covered }],

@@ -1,13 +1,12 @@
-import type { FlowStage } from './flow-core'
+import { phaseOf, stageBefore, type FlowStage } from './flow-stages'
 
+/** Each stage has a screen of its own. */
 export type FlowScreen =
+  | Exclude<FlowStage, 'unplaced'>
   | 'intro'
   | 'delivery'
   | 'timed-out'
-  | 'generation'
-  | 'language'
   | 'form'
-  | 'assets'
   /** The production isn't ready, or its assets can't be shown yet. */
   | 'preparing'
 
@@ -27,12 +26,12 @@ export interface ScreenFacts {
 /** The first that fits is shown. */
 export function chooseScreen(facts: ScreenFacts): FlowScreen {
   const { delivery, isTimedOut, isRecovering, stage, hasProduction } = facts
-  const isFollowingVideo = stage === 'generation' || stage === 'language'
+  const laterStage = stage === 'unplaced' || stage === 'assets' ? null : stage
   const hasBegun = !facts.hasBackedToIntro && (hasProduction || facts.isEntering)
-  if (!isRecovering && !isTimedOut && !isFollowingVideo && !delivery && !hasBegun) return 'intro'
+  if (!isRecovering && !isTimedOut && !laterStage && !delivery && !hasBegun) return 'intro'
   if (!isRecovering && delivery && !(isTimedOut && delivery !== 'stored')) return 'delivery'
   if (isTimedOut) return 'timed-out'
-  if (stage === 'generation' || stage === 'language') return stage
+  if (laterStage) return laterStage
   if (!hasProduction || !facts.isReady || !facts.isPresented) return 'preparing'
   return facts.isFormOpen ? 'form' : 'assets'
 }
@@ -56,15 +55,18 @@ export interface BackFacts {
   hasProduction: boolean
 }
 
-export type BackStep = 'leave' | 'stay' | 'to-assets' | 'close-form' | 'ask-to-exit' | 'previous-asset'
+export type BackStep = 'leave' | 'stay' | 'stage-before' | 'close-form' | 'ask-to-exit' | 'previous-asset'
 
 /** Where the way back leads when nothing lies over the wizard. */
 export function chooseBack(facts: BackFacts): BackStep {
   const { stage, isRecovering } = facts
   if (facts.isTimedOut) return 'leave'
   if (facts.isStartingVideo) return 'stay'
-  if (stage === 'generation' || facts.hasDelivery) return 'leave'
-  if (stage === 'language') return facts.hasNoAssets ? 'leave' : 'to-assets'
+  if (facts.hasDelivery) return 'leave'
+  if (phaseOf(stage) !== 'assets') {
+    const before = stageBefore(stage)
+    return before === null || (before === 'assets' && facts.hasNoAssets) ? 'leave' : 'stage-before'
+  }
   if (facts.hasBackedToIntro) return 'leave'
   if (facts.isInteractive && !facts.isBusy) return 'previous-asset'
   if (facts.isFormOpen && !isRecovering) return 'close-form'

@@ -9,6 +9,7 @@ import type { PromoVideoStart, PromoVideoStartRequest } from '../../workbench/re
 import type { PromoWorkspace } from '../../workbench/records/workspace'
 import { isAccessDenied } from '../../workbench/workbench-error'
 import type { FlowCore, FlowOf } from './flow-core'
+import { phaseOf } from './flow-stages'
 import { handoffOf, hasHandoff, hasVideoBegun, isVideoRequested, videoFactsOf, type VideoFacts } from './video-facts'
 
 /** The same order is sent again until its outcome is known: there is one video for one set of assets. */
@@ -123,7 +124,7 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
     async start(): Promise<void> {
       const { workbench } = flow
       const isRequested = isVideoRequested(videoFactsOf(flow))
-      if (!workbench || flow.stage !== 'language' || isRequested || starting.isOn() || parts.isBlocked()) return
+      if (!workbench || phaseOf(flow.stage) !== 'start' || isRequested || starting.isOn() || parts.isBlocked()) return
       const isCurrent = core.capture('workbench')
       const end = starting.begin()
       await (parts.canStartNow() ? startAfterAssets(workbench, isCurrent) : startNow(workbench, isCurrent))

@@ -8,6 +8,7 @@ import type { PromoWorkspace } from '../../workbench/records/workspace'
 import { upsertOperation } from '../../workbench/tiles/generations'
 import { toPromoWorkbenchError } from '../../workbench/workbench-error'
 import type { FlowCore, FlowOf } from './flow-core'
+import { phaseOf } from './flow-stages'
 import { handoffOf, hasHandoff, hasVideoBegun, isVideoRunning, videoFactsOf } from './video-facts'
 
 interface WorkspaceParts {
@@ -63,7 +64,7 @@ export function createFlowWorkspace({ core, flow, ...parts }: WorkspaceParts) {
   function hasLostVideo(next: PromoWorkspace): boolean {
     const former = videoFactsOf(flow)
     return (
-      flow.stage === 'generation' &&
+      phaseOf(flow.stage) === 'video' &&
       former?.video_start !== undefined &&
       !isVideoRunning(former) &&
       !hasVideoBegun(next) &&
@@ -72,8 +73,7 @@ export function createFlowWorkspace({ core, flow, ...parts }: WorkspaceParts) {
   }
 
   function mustCheckHandoff({ handoff_recovery: recovery, ...workspace }: PromoWorkspace): boolean {
-    const isConfirming = flow.stage === 'language' && flow.isPreparingAssets
-    if (!recovery || isConfirming || workspace.asset_confirmation_background_pending) return false
+    if (!recovery || flow.isPreparingAssets || workspace.asset_confirmation_background_pending) return false
     return !parts.hasStagedChoices() && flow.workbench?.adoptHandoffRecovery(recovery) === true
   }
 
@@ -89,7 +89,7 @@ export function createFlowWorkspace({ core, flow, ...parts }: WorkspaceParts) {
       if (flow.isActive && !flow.isRecovering && flow.handoffPhase !== 'checking') parts.checkHandoff()
       return
     }
-    if (flow.stage === 'language' && !flow.isPreparingAssets && !handoffOf(workspace)) core.goTo('assets')
+    if (phaseOf(flow.stage) === 'start' && !flow.isPreparingAssets && !handoffOf(workspace)) core.goTo('assets')
     parts.applied(workspace)
   }
 
