@@ -3,6 +3,7 @@ import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { PENDING_BATCH } from '@/features/promo/workbench/pending-batch'
 import { ShownPicture } from '@/features/promo/wizard/preparation/test-preparation'
 import { addNavigationInterceptor } from '@/platform/page-host'
 import { pageEvents } from '@/platform/page-host/host'
@@ -14,7 +15,7 @@ import PromoCreation from './promo-creation.vue'
 
 const options = { workId: 'story-bookshop', novelVersionId: 'story-bookshop-v1', source: 'mine' }
 const WAY_ON =
-  /^(继续(生成)?|选择该人物|确认使用|确认全部资产|确认并继续|下一步|生成?宣发视频|.*重试|重新(读取|查看|核对|准备)|知道了)$/
+  /^(继续(生成|整套确认)?|选择该人物|确认使用|确认全部资产|确认并继续|下一步|生成?宣发视频|.*重试|重新(读取|查看|核对|准备)|知道了)$/
 
 interface Production {
   workId: string
@@ -24,6 +25,9 @@ interface Production {
 let world: string
 let chance: Chance
 let lossRate: number
+/** How often the confirmation of all assets still gets lost, and how long its creator then looks around. */
+let lostBatches: number
+let curiosity: number
 let hasLeft: boolean
 let closePage: () => void
 let lookElsewhere: (ms: number) => Promise<void>
@@ -39,7 +43,12 @@ function carry(path: string, init: RequestInit = {}): Promise<Response> {
 
 /** Some calls never arrive, and the answers to others don't. */
 async function carryOrLose(address: string, init?: RequestInit): Promise<Response> {
-  const lost = chance.isIn(lossRate) ? chance.pick(['call', 'answer', 'answer']) : undefined
+  const isLostBatch = lostBatches > 0 && address.endsWith('/asset-confirmation-snapshots')
+  if (isLostBatch) {
+    lostBatches -= 1
+    curiosity = 15
+  }
+  const lost = isLostBatch || chance.isIn(lossRate) ? chance.pick(['call', 'answer', 'answer']) : undefined
   const reply = lost === 'call' ? undefined : await carry(address, init)
   if (lost || !reply) throw new TypeError('The connection broke')
   return reply
@@ -76,6 +85,19 @@ async function openPage(): Promise<void> {
     pageEvents.emit('show', page)
   }
   await pass(1000)
+}
+
+/** All candidates can be confirmed once they are seen, also those that weren't read ahead. */
+function showPictures(): void {
+  for (const picture of document.querySelectorAll('[role=dialog] img')) picture.dispatchEvent(new Event('load'))
+}
+
+/** Who can't choose anew because all choices are on their way finds beside these words how to go on. */
+function expectWayOn(): void {
+  const sheet = [...document.querySelectorAll('[role=dialog]')].find((one) =>
+    one.textContent?.includes(PENDING_BATCH.message),
+  )
+  if (sheet) expect(sheet.textContent, `after ${pressed.join(', ')}`).toContain(PENDING_BATCH.action)
 }
 
 /** Mostly the way on, where there is one. Nobody taps it ten times in vain: it may say what has to be done first. */
@@ -122,14 +144,18 @@ afterEach(async () => {
  * Somebody presses anything, leaves at any moment, loses calls, and looks at something else as often as `awayRate` says. Gives
  * how often each production was paid.
  */
-async function makeFilms(seed: number, awayRate: number): Promise<number[]> {
+async function makeFilms(seed: number, { awayRate = 0, losesBatches = 0 } = {}): Promise<number[]> {
   chance = createChance(seed)
+  lostBatches = losesBatches
+  curiosity = 0
   await openPage()
   let productions: Production[] = []
   for (let step = 0; step < 300 && !productions.some((one) => one.spentPoints >= VIDEO_POINTS); step += 1) {
-    const isWild = step < 40
+    const isWild = step < 40 && losesBatches === 0
     lossRate = isWild ? 0.35 : 0
-    pressSomething(isWild ? 0.8 : 0.95)
+    curiosity -= 1
+    if (losesBatches > 0) showPictures()
+    pressSomething(curiosity > 0 ? 0.3 : isWild ? 0.8 : 0.95)
     if (isWild && awayRate > 0 && chance.isIn(awayRate)) await lookElsewhere(chance.pick([50, 500, 5000]) ?? 0)
     await pass(chance.pick([200, 1000, 3000, 6000]) ?? 0)
     if (hasLeft || (isWild && chance.isIn(0.04))) {
@@ -137,6 +163,7 @@ async function makeFilms(seed: number, awayRate: number): Promise<number[]> {
       await openPage()
     }
     productions = await readProductions()
+    expectWayOn()
   }
   await pass(30_000)
   return (await readProductions()).map(({ spentPoints }) => Math.floor(spentPoints / VIDEO_POINTS))
@@ -146,10 +173,17 @@ async function makeFilms(seed: number, awayRate: number): Promise<number[]> {
 it.each(seedsOr([6, 11, 24, 29, 56, 82, 8157]))(
   'leads to one film, paid once, whoever presses anything, leaves at any moment and loses calls (%i)',
   async (seed) => {
-    expect(await makeFilms(seed, 0), `after ${pressed.join(', ')}`).toEqual([1])
+    expect(await makeFilms(seed), `after ${pressed.join(', ')}`).toEqual([1])
   },
 )
 
 it.each(seedsOr([67]))('leads there also for whoever looks at something else again and again (%i)', async (seed) => {
-  expect(await makeFilms(seed, 0.3), `after ${pressed.join(', ')}`).toEqual([1])
+  expect(await makeFilms(seed, { awayRate: 0.3 }), `after ${pressed.join(', ')}`).toEqual([1])
 })
+
+it.each(seedsOr([1]))(
+  'leads on whoever looks around after the confirmation of all assets was lost (%i)',
+  async (seed) => {
+    expect(await makeFilms(seed, { losesBatches: 2 }), `after ${pressed.join(', ')}`).toEqual([1])
+  },
+)

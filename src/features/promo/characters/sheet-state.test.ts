@@ -40,6 +40,13 @@ it.each<[string, PersonSheetFacts, string, string, boolean]>([
     'recover',
     false,
   ],
+  [
+    'looked at while all choices are on their way',
+    { ...ready, confirmed: true, batchPending: true },
+    '继续整套确认',
+    'continue',
+    false,
+  ],
 ])('offers for a person that is %s what can be done', (_, facts, label, intent, isDisabled) => {
   expect(describePersonSheet(facts)).toMatchObject({ label, intent, isDisabled, needsReload: false })
 })

@@ -1,3 +1,4 @@
+import { PENDING_BATCH } from '../workbench/pending-batch'
 import type { PersonPreview, PersonPreviewPeriod } from './person-library-types'
 import { periodStageLabel } from './person-periods'
 import { isUseSettled } from './role-binding'
@@ -16,10 +17,12 @@ export interface PersonSheetFacts {
   /** What was done with persons is known, or couldn't be read. */
   historyReady?: boolean
   historyFailed?: boolean
+  /** All choices were sent together. Until it is known what became of them, there can be no other one. */
+  batchPending?: boolean
   error?: string
 }
 
-export type PersonSheetIntent = 'confirm' | 'complete' | 'recover'
+export type PersonSheetIntent = 'confirm' | 'complete' | 'recover' | 'continue'
 
 /** These say no more than the button that spins below them. */
 const REPEATS = /^(?:正在确认人物|确认中|人物生成中|正在生成人物|生成中|正在准备本片所需的全部时期)[。…]*$/
@@ -45,6 +48,18 @@ function labelOf(
   return confirmed ? '确认使用' : '选择该人物'
 }
 
+const continuing = ({ preview, confirmed, error }: PersonSheetFacts) => ({
+  isWaiting: false,
+  canResume: false,
+  needsReload: false,
+  isSpinning: false,
+  intent: 'continue' as const,
+  label: PENDING_BATCH.action,
+  status: error || PENDING_BATCH.message,
+  isDisabled: false,
+  hasFooter: !preview.readOnly || confirmed === true,
+})
+
 /** What the sheet of a person says and offers, as it follows from how things stand. */
 export function describePersonSheet(facts: PersonSheetFacts) {
   const { preview, busy, recoverable, action, imageReady, historyReady, historyFailed, error } = facts
@@ -56,9 +71,10 @@ export function describePersonSheet(facts: PersonSheetFacts) {
     : isMissing || (isWaiting && operation?.kind === 'person-generation')
   const isWorking = (busy && (action !== undefined || !loading)) || (isWaiting && !recoverable)
   const needsReload = !isWaiting && (isBroken(preview) || (!readOnly && historyFailed === true))
+  const canResume = isWaiting && recoverable === true
+  if (facts.batchPending && !canResume && !isCompleting && !isWorking && !needsReload) return continuing(facts)
   const isPreparing = !isWorking && !needsReload && (loading || (!readOnly && !historyReady))
   const isSpinning = isWorking || isPreparing
-  const canResume = isWaiting && recoverable === true
   const intent: PersonSheetIntent = canResume ? 'recover' : isCompleting ? 'complete' : 'confirm'
   const told = isPreparing || needsReload ? '' : error || preview.message
   return {

@@ -134,13 +134,18 @@ export function createAssetFacts(parts: FlowBase) {
     isRestoring() ||
     parts.review.isActing()
 
+  /** All assets were sent together, from this phone or another, and nobody knows yet what became of them. */
+  const isBatchPending = computed(
+    () => flow.workspace?.asset_confirmation_pending !== undefined || parts.staging.staged.isSent,
+  )
+
   const nextDisabled = computed(() => {
-    const { workspace, workbench } = flow
+    const { workspace } = flow
     return isNextDisabled({
       hasWorkspace: workspace !== null,
       isBlocked: isBlocked.value,
       isStepIncomplete: isIncomplete.value,
-      hasPendingSnapshot: Boolean(workspace?.asset_confirmation_pending ?? workbench?.pendingAssetSnapshot()),
+      hasPendingSnapshot: isBatchPending.value,
       hasNextStep: nextPlace(visible.value, flow) !== null,
       isWaiting: isConfirmationHeldUp(),
       isConfirmationReady: () =>
@@ -176,6 +181,7 @@ export function createAssetFacts(parts: FlowBase) {
     isPersonOpen,
     defaultStatus: computed(() => firstAssetStatus(firstAsset.value, first())),
     nextDisabled,
+    isBatchPending,
     hasOpenOperation: computed(hasOpenOperation),
     isHeldUp: computed(isHeldUp),
     isRestoring: computed(isRestoring),

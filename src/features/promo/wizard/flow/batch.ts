@@ -162,7 +162,10 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
     if (isOver && hasVideoBegun(workspace)) return parts.goToVideo(workspace)
     const outdated = isOver ? staging.dropOutdated() : []
     if (isOver && phaseOf(flow.stage) === 'start') core.goTo('assets')
-    if (isOver || !sending.isBackground) showScopedToast(outdated.length > 0 ? reviewText(outdated) : message)
+    // The workbench keeps the batch, but nothing sends it again by itself.
+    const isKept = kind === 'pending' && sending.workbench.pendingAssetSnapshot() !== undefined
+    const text = isKept ? `暂未收到确认结果，进度已保存，点「${buttonLabel()}」继续` : message
+    if (isOver || !sending.isBackground) showScopedToast(outdated.length > 0 ? reviewText(outdated) : text)
   }
 
   async function confirmAll({ isBackground = false } = {}): Promise<void> {
@@ -180,7 +183,9 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
     try {
       const hasBatch = workspace.asset_confirmation_pending ?? workbench.pendingAssetSnapshot()
       const isBatched = workspace.capabilities.asset_confirmation_snapshot || hasBatch
-      await (isBatched ? sendBatch(sending, workspace) : goOnWithHandoff(sending, workspace))
+      const ended = isBatched ? sendBatch(sending, workspace) : goOnWithHandoff(sending, workspace)
+      // However it has ended: the workbench may keep the batch, or have dropped it.
+      await ended.finally(() => isSame() && staging.readAgain())
     } catch (error) {
       if (isCurrent()) await fail(sending, error)
     } finally {

@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue'
 import type { StagedPersonConfirmation } from '../../characters/person-library-types'
 import { localConfirmationKey, type PromoLocalConfirmation } from '../../workbench/commands/local-confirmation'
+import { PENDING_BATCH } from '../../workbench/pending-batch'
 import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
 import { PromoWorkbenchError, toPromoWorkbenchError } from '../../workbench/workbench-error'
@@ -13,6 +14,8 @@ type PersonImages = Readonly<Record<string, string>>
 
 interface StagedChoices {
   choices: readonly PromoLocalConfirmation[]
+  /** They were sent, and nobody knows yet what became of them. Until then none can be changed. */
+  isSent: boolean
   /** By the key of the choice, as all that follows. */
   tiles: ReadonlyMap<string, PromoAssetTile>
   images: ReadonlyMap<string, PersonImages>
@@ -41,10 +44,11 @@ export type FlowStaging = ReturnType<typeof createStagedChoices>
 
 /** What was chosen on this phone and goes to the server all at once. */
 export function createStagedChoices({ core, flow, noteFailure, ...parts }: StagingParts) {
-  const staged = shallowReactive<StagedChoices>({ choices: [], tiles: new Map(), images: new Map() })
+  const staged = shallowReactive<StagedChoices>({ choices: [], isSent: false, tiles: new Map(), images: new Map() })
 
   function readAgain(): void {
     staged.choices = flow.workbench?.localConfirmations() ?? []
+    staged.isSent = flow.workbench?.pendingAssetSnapshot() !== undefined
     const keys = new Set(staged.choices.map(({ operationKey }) => operationKey))
     staged.tiles = new Map([...staged.tiles].filter(([key]) => keys.has(key)))
     staged.images = new Map([...staged.images].filter(([key]) => keys.has(key)))
@@ -82,7 +86,7 @@ export function createStagedChoices({ core, flow, noteFailure, ...parts }: Stagi
     stage(choice: PromoLocalConfirmation, tile?: PromoAssetTile): void {
       const { workbench, workspace } = flow
       if (!workbench) throw new PromoWorkbenchError('资产页面已变化，请重新打开后确认')
-      if (workspace?.asset_confirmation_pending) throw new PromoWorkbenchError('请先继续上一次的整套确认')
+      if (workspace?.asset_confirmation_pending) throw new PromoWorkbenchError(PENDING_BATCH.message)
       workbench.updateLocalConfirmation(choice)
       readAgain()
       if (tile) staged.tiles = withEntry(staged.tiles, choice.operationKey, tile)

@@ -171,6 +171,21 @@ it.each([
   expect(road.flow.stage).toBe('language')
 })
 
+it('says how to go on when the answer got lost, and takes no other choice until then', async () => {
+  const sent = {
+    confirmAssetSnapshot: () => Promise.reject(new TypeError('The connection broke')) as unknown,
+    workspace: ready(),
+  }
+  const road = openRoad(sent)
+  road.staging.stage(stagedProp('umbrella'))
+  await road.batch.confirmAll()
+  expect(told()).toBe('暂未收到确认结果，进度已保存，点「确认全部资产」继续')
+  expect(road.staging.staged.isSent).toBe(true)
+  sent.confirmAssetSnapshot = taken as never
+  await confirmAll(road)
+  expect([road.flow.stage, road.staging.staged.isSent]).toEqual(['language', false])
+})
+
 it('follows a video that was ordered on another phone', async () => {
   const video = { video_start: { state: 'queued', handoff, language: 'mandarin' } }
   const road = openRoad({

@@ -44,6 +44,7 @@ it.each([
   ['重试', 'confirm', false, waiting('blocked'), { pending: true }],
   ['继续生成', 'confirm', true, waiting('preparing'), { pending: true, generationPending: true }],
   ['刷新进度', 'confirm', true, waiting('running'), {}],
+  ['继续整套确认', 'continue', true, preview(), { batchPending: true }],
 ] as const)('offers "%s" (%s), enabled: %s', (label, intent, isEnabled, shown, facts) => {
   expect(candidateAction({ preview: shown, ...facts })).toMatchObject({ label, intent, isDisabled: !isEnabled })
 })

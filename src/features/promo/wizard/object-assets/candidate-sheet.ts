@@ -1,3 +1,4 @@
+import { PENDING_BATCH } from '../../workbench/pending-batch'
 import type { PromoAssetUse } from '../../workbench/records/asset-use'
 import { areImagesUsable, type PromoCandidatePreview } from './candidate-preview'
 
@@ -22,6 +23,8 @@ export interface CandidateSheetFacts {
   confirmationSlow?: boolean
   /** Nobody knows what became of a choice, so it can be asked for again. */
   retryUnverifiedUse?: boolean
+  /** All choices were sent together. Until it is known what became of them, there can be no other one. */
+  batchPending?: boolean
   confirmLabel?: string
   error?: string
 }
@@ -29,7 +32,7 @@ export interface CandidateSheetFacts {
 export interface CandidateAction {
   label: string
   /** What a press is meant for. */
-  intent: 'confirm' | 'recover' | 'recoverView'
+  intent: 'confirm' | 'recover' | 'recoverView' | 'continue'
   isLoading: boolean
   isDisabled: boolean
 }
@@ -37,18 +40,31 @@ export interface CandidateAction {
 export const isPreparing = ({ preview, canCheckImage }: CandidateSheetFacts): boolean =>
   preview.phase === 'loading' && !canCheckImage
 
+const isForLooking = ({ preview }: CandidateSheetFacts): boolean => preview.readOnly && !preview.adopted
+
+/** Nothing else is under way, and no other choice is taken. */
+const mustContinue = (facts: CandidateSheetFacts): boolean =>
+  facts.batchPending === true &&
+  !facts.busy &&
+  !facts.pending &&
+  facts.preview.phase !== 'waiting' &&
+  !isForLooking(facts)
+
 const GENERATION_LABELS: Readonly<Record<string, string>> = { preparing: '继续生成', unknown: '重试', blocked: '重试' }
 
 /** The one button of the sheet. Null when there is nothing to do but look. */
 export function candidateAction(facts: CandidateSheetFacts): CandidateAction | null {
   const { preview, busy: isBusy = false, pending: isPending = false } = facts
-  const { phase, tile, readOnly, adopted } = preview
+  const { phase, tile } = preview
   if (phase === 'waiting' && tile.generation) {
     const label = GENERATION_LABELS[tile.generation.state] ?? '刷新进度'
     const isDisabled = isBusy || (isPending && !facts.generationPending)
     return { label, intent: 'confirm', isLoading: isBusy, isDisabled }
   }
-  if (phase === 'waiting' || (readOnly && !adopted)) return null
+  if (phase === 'waiting' || isForLooking(facts)) return null
+  if (mustContinue(facts)) {
+    return { label: PENDING_BATCH.action, intent: 'continue', isLoading: false, isDisabled: false }
+  }
 
   const isBlocked = facts.confirmationState === 'blocked'
   if (isPending && (facts.retryUnverifiedUse || (facts.anotherUsePending && isBlocked))) {

@@ -12,6 +12,7 @@ import {
   type PromoGeneratedChoice,
   type PromoLocalConfirmation,
 } from '../commands/local-confirmation'
+import { PENDING_BATCH } from '../pending-batch'
 import type { PromoUseView } from '../records/asset-use'
 import { id, text, workbenchDecoder } from '../records/fields'
 import { PromoWorkbenchError } from '../workbench-error'
@@ -196,7 +197,7 @@ export function createWorkbenchInputs(
     },
     updateLocalConfirmation(confirmation: PromoLocalConfirmation): void {
       assertCurrent()
-      if (record.snapshot) throw new PromoWorkbenchError('请先继续上一次的整套确认')
+      if (record.snapshot) throw new PromoWorkbenchError(PENDING_BATCH.message)
       const checked = validatePromoLocalConfirmation(confirmation)
       const key = localConfirmationKey(checked)
       const others = (record.confirmations ?? []).filter((one) => localConfirmationKey(one) !== key)
