@@ -10,7 +10,7 @@ import {
   decodePromoPreview,
   decodePromoThumbnail,
 } from '@/features/promo/workbench/records/image-payload'
-import { decodePromoWorkspace } from '@/features/promo/workbench/records/workspace'
+import { decodePromoWorkspace } from '@/features/promo/workbench/records/promo-workspace'
 import { ask, openWorkbench, openWorld, prepare, read, ROOT, signIn, skip } from './test-promos'
 
 beforeEach(openWorld)

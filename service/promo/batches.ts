@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import type { PromoAssetSnapshotCommand } from '@/features/promo/workbench/commands/local-confirmation'
-import type { PromoAssetSnapshotReply } from '@/features/promo/workbench/controller/batch'
+import type { PromoAssetSnapshotReply } from '@/features/promo/workbench/controller/batch-confirmation'
 import { hashOf } from '../creation/stories/story-world'
 import { Refusal } from '../replies'
 import { bind, findAsset, notAdmitted, revisionOf } from './asset-sources'

@@ -1,4 +1,4 @@
-import type { PromoRequirement } from '@/features/promo/workbench/records/workspace'
+import type { PromoRequirement } from '@/features/promo/workbench/records/promo-workspace'
 import { FILM_THEMES, PROP_THEMES, type PropTheme, type SceneTheme } from './pictures/themes'
 
 export const STAGES = { young: '青年', old: '老年' } as const

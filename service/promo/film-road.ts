@@ -1,4 +1,4 @@
-import type { PromoStage } from '@/features/promo/creations/production'
+import type { PromoStage } from '@/features/promo/creations/production-row'
 import type { PromoGenerationProgress } from '@/features/promo/workbench/records/generation-progress'
 import type { Production } from './promo-world'
 

@@ -14,7 +14,7 @@ import {
 import { isRoleBindingCurrent } from '@/features/promo/characters/role-binding'
 import { promoPreparationStatus } from '@/features/promo/creations/preparation'
 import { decodePromoGenerationProgress } from '@/features/promo/workbench/records/generation-progress'
-import { decodePromoWorkspace } from '@/features/promo/workbench/records/workspace'
+import { decodePromoWorkspace } from '@/features/promo/workbench/records/promo-workspace'
 import { answer } from '../index'
 import { ask, create, openWorkbench, openWorld, prepare, read, ROOT, signIn, skip, type Progress } from './test-promos'
 

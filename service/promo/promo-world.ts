@@ -4,7 +4,7 @@ import type { PromoAssetSnapshotCommand } from '@/features/promo/workbench/comma
 import type { DubLanguage } from '@/features/promo/workbench/dub-languages'
 import type { PromoUseView } from '@/features/promo/workbench/records/asset-use'
 import type { PromoMediaRef, PromoVersionRef } from '@/features/promo/workbench/records/fields'
-import type { PromoWorkspace } from '@/features/promo/workbench/records/workspace'
+import type { PromoWorkspace } from '@/features/promo/workbench/records/promo-workspace'
 import type { CreationWorld } from '../creation/creation-world'
 import type { Cast } from './casting'
 import type { Film } from './films/film-record'

@@ -1,4 +1,4 @@
-import type { PromoCoverageItem, PromoWorkspace } from '@/features/promo/workbench/records/workspace'
+import type { PromoCoverageItem, PromoWorkspace } from '@/features/promo/workbench/records/promo-workspace'
 import { runningBatch, scopeOf } from './batches'
 import { needsOf } from './casting'
 import { describeFilming } from './film-road'

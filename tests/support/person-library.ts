@@ -12,7 +12,7 @@ import {
   decodePromoPreview,
   decodePromoThumbnail,
 } from '@/features/promo/workbench/records/image-payload'
-import { decodePromoWorkspace, type PromoWorkspace } from '@/features/promo/workbench/records/workspace'
+import { decodePromoWorkspace, type PromoWorkspace } from '@/features/promo/workbench/records/promo-workspace'
 import { answer } from '../../service/index'
 import { openAccountApp } from './account-app'
 

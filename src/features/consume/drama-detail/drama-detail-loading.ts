@@ -8,7 +8,7 @@ import { fetchPublicProfile } from '../content/public-profile'
 import type { ReleaseConsumption } from '../content/release-consumption'
 import { dropDramaDetailCache } from '../detail/detail-prefetch'
 import { keepDramaDetail, readKeptDramaDetail } from './drama-detail-cache'
-import { describeDramaDetail, NO_DRAMA, phaseOf, type DramaDetailView } from './drama-detail-view'
+import { describeDramaDetail, NO_DRAMA, detailPhaseOf, type DramaDetailView } from './drama-detail-view'
 import { createRequestGate } from './request-gate'
 
 const RETRY_MESSAGE = '视频详情暂时无法加载，请重试'
@@ -26,7 +26,7 @@ export function createDramaDetail(releaseId: () => string, scope: () => string) 
   /** The account that the server's last answer was for. */
   let loadedScope: string | null = null
 
-  const phase = computed(() => phaseOf(drama.value, isLoading.value, message.value))
+  const phase = computed(() => detailPhaseOf(drama.value, isLoading.value, message.value))
   const change = (changes: Partial<DramaDetailView>): void => void (drama.value = { ...drama.value, ...changes })
 
   /** A quiet load leaves what is shown alone until the server has answered, and says nothing when it fails. */

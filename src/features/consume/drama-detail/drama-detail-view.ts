@@ -59,7 +59,11 @@ export function describeDramaDetail(record: DramaDetailCacheRecord): DramaDetail
 
 const GONE = ['unavailable', 'private', 'deleted']
 
-export function phaseOf({ card, availability }: DramaDetailView, isLoading: boolean, message: string): DetailPhase {
+export function detailPhaseOf(
+  { card, availability }: DramaDetailView,
+  isLoading: boolean,
+  message: string,
+): DetailPhase {
   if (card && availability === 'available') return 'ready'
   if (isLoading) return 'loading'
   return message && !GONE.includes(availability) ? 'error' : 'empty'

@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 import { productionSourceVersionIdOf } from '@/features/create/works/production-source'
-import { promoActionLabel } from '@/features/promo/creations/production'
+import { promoActionLabel } from '@/features/promo/creations/production-row'
 import { usePromoProductions } from '@/features/promo/creations/use-promo-productions'
 import { openPage } from '@/platform/page-host'
 import { promoCreationRouteWithKey } from '../detail/work-routes'

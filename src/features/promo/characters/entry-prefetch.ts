@@ -1,4 +1,4 @@
-import { decodePromoSelectedAssets } from '../workbench/records/workspace'
+import { decodePromoSelectedAssets } from '../workbench/records/promo-workspace'
 import { latestCompletedGenerations } from './generated-persons'
 import { buildPersonLibraryItems } from './library-items'
 import { turnsOf } from './operation-turns'

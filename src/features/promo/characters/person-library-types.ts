@@ -1,7 +1,7 @@
 import type { PromoMediaRef, PromoVersionRef } from '../workbench/records/fields'
 import type { PromoSourceResult } from '../workbench/commands/intent'
 import type { PromoPictureSize } from '../workbench/controller/pictures'
-import type { PromoWorkspace } from '../workbench/records/workspace'
+import type { PromoWorkspace } from '../workbench/records/promo-workspace'
 import type { PersonGenerationOutcome } from './generated-persons'
 import type { PersonWorkbenchClient } from './person-client'
 import type { PeriodChoice } from './person-operations'

@@ -1,4 +1,4 @@
-import type { PromoRequirement } from '../workbench/records/workspace'
+import type { PromoRequirement } from '../workbench/records/promo-workspace'
 import { isSeparatelyFulfilled, isVisuallyPlanned, requirementAgeStage } from '../workbench/requirement-rules'
 import { digestJson } from '../workbench/run-states'
 import { cleanAssetName } from '../workbench/tiles/asset-names'

@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { sameCanonical } from '@/lib/canonical'
 import type { PromoMediaRef } from '../workbench/records/fields'
-import type { PromoWorkspace } from '../workbench/records/workspace'
+import type { PromoWorkspace } from '../workbench/records/promo-workspace'
 import { isInactiveRead } from './inactive-read'
 import { introduceLibraryPerson, libraryPeriods, type LibraryPeriod } from './library-periods'
 import type { IsCurrent, PersonCurrency } from './person-currency'

@@ -1,5 +1,5 @@
 import { computed, ref } from 'vue'
-import type { PromoWorkspace } from '../workbench/records/workspace'
+import type { PromoWorkspace } from '../workbench/records/promo-workspace'
 import { cleanAssetName } from '../workbench/tiles/asset-names'
 import { buildPersonLibraryItems, type PersonLibraryItem } from './library-items'
 import type { PersonCatalogue } from './person-catalogue'

@@ -4,7 +4,7 @@ import type {
   PromoRequirement,
   PromoSelectedAsset,
   PromoWorkspace,
-} from '../workbench/records/workspace'
+} from '../workbench/records/promo-workspace'
 import { isSeparatelyFulfilled } from '../workbench/requirement-rules'
 import { mediaVersionIdentity, sortedMediaIdentities } from './person-media'
 import type { PersonRoleReceipt, PersonUse, PersonViewPeriod, RoleBinding } from './person-records'

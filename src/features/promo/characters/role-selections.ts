@@ -1,6 +1,10 @@
 import { shallowReactive, shallowRef } from 'vue'
 import { canonicalText, sameCanonical } from '@/lib/canonical'
-import { decodePromoSelectedAssets, type PromoSelectedAsset, type PromoWorkspace } from '../workbench/records/workspace'
+import {
+  decodePromoSelectedAssets,
+  type PromoSelectedAsset,
+  type PromoWorkspace,
+} from '../workbench/records/promo-workspace'
 import type { PersonPeriod, PersonRoleReceipt, PersonUse, RoleBinding } from './person-records'
 import { findPeriodByLabel, looksOfRole } from './person-periods'
 import { requirementAgeStage } from '../workbench/requirement-rules'

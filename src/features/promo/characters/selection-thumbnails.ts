@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import { isAccessDenied } from '../workbench/workbench-error'
-import type { PromoSelectedAsset } from '../workbench/records/workspace'
+import type { PromoSelectedAsset } from '../workbench/records/promo-workspace'
 import type { IsCurrent } from './person-currency'
 import type { PersonReads } from './person-reads'
 import type { PersonRoleReceipt, PersonUseView, PersonViewPeriod } from './person-records'

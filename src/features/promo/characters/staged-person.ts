@@ -1,5 +1,5 @@
 import { sameCanonical } from '@/lib/canonical'
-import type { PromoWorkspace } from '../workbench/records/workspace'
+import type { PromoWorkspace } from '../workbench/records/promo-workspace'
 import { isSeparatelyFulfilled } from '../workbench/requirement-rules'
 import { digestJson, mediaFingerprintKeys } from '../workbench/run-states'
 import { PromoWorkbenchError } from '../workbench/workbench-error'

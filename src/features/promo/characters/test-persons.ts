@@ -1,4 +1,4 @@
-import { decodePromoWorkspace, type PromoWorkspace } from '../workbench/records/workspace'
+import { decodePromoWorkspace, type PromoWorkspace } from '../workbench/records/promo-workspace'
 import { digest, medium, requirement, version, workspace } from '../workbench/records/test-records'
 import { decodePerson, decodePersonUse, type PersonRecord, type PersonUse } from './person-records'
 

@@ -1,7 +1,7 @@
 import { effectScope, shallowRef } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { emptyPromoCreations } from './creations-state'
-import type { PromoProductionRow, PromoProgress } from './production'
+import type { PromoProductionRow, PromoProgress } from './production-row'
 import { productionRow as row } from './test-productions'
 import { usePromoContinueEntries } from './use-continue-entries'
 import { usePromoProductionSelection } from './use-production-selection'

@@ -8,7 +8,7 @@ import {
   PROMO_STAGE_LABELS,
   type PromoProductionRow,
   type PromoProgress,
-} from './production'
+} from './production-row'
 
 const FRESH_MS = 30_000
 const POLL_MS = 15_000

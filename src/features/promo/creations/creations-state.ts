@@ -1,5 +1,5 @@
 import type { PromoVideoListItem } from '@/features/create/works/work-lists'
-import { isPromoDeliverySettled, type PromoProductionRow } from './production'
+import { isPromoDeliverySettled, type PromoProductionRow } from './production-row'
 
 export interface PromoList<T> {
   items: readonly T[]

@@ -3,7 +3,7 @@ import { ApiClientError } from '@/api/api-client-error'
 import type { PromoVideoListItem } from '@/features/create/works/work-lists'
 import { createPromoCreationsStore, type PromoCreationsOptions } from './create-creations-store'
 import { emptyPromoCreations, mergePromoProductions } from './creations-state'
-import type { PromoProductionRow, PromoProgress } from './production'
+import type { PromoProductionRow, PromoProgress } from './production-row'
 import { productionRow as row } from './test-productions'
 
 beforeEach(() => void vi.useFakeTimers())

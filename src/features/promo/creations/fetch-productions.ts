@@ -13,7 +13,7 @@ import {
   type PromoProductionRow,
   type PromoProgress,
   type PromoStage,
-} from './production'
+} from './production-row'
 
 export type PromoListResult<T> = { ok: true; data: T[] } | { ok: false; kind?: string; message: string }
 export const PROMO_POINTS_POLICY = { 'X-Promo-Points-Policy': 'per-stage-v1' } as const

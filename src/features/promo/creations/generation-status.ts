@@ -1,6 +1,6 @@
 import { isOneOf } from '@/lib/text-values'
 import type { PromoGenerationProgress } from '../workbench/records/generation-progress'
-import type { PromoStage } from './production'
+import type { PromoStage } from './production-row'
 
 export interface GenerationFacts {
   progress?: PromoGenerationProgress

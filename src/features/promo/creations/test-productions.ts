@@ -1,4 +1,4 @@
-import type { PromoProductionRow, PromoStage } from './production'
+import type { PromoProductionRow, PromoStage } from './production-row'
 
 /** A production whose video is being made. */
 export const productionRow = (id: string, stage?: PromoStage, more: Partial<PromoProductionRow> = {}) => ({

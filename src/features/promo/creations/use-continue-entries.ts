@@ -1,7 +1,7 @@
 import { computed, ref, type Ref } from 'vue'
 import type { PromoCreationsState } from './creations-state'
 import type { PromoCreationsStore } from './create-creations-store'
-import { isPromoProgressActive, type PromoContinueKind, type PromoProductionRow } from './production'
+import { isPromoProgressActive, type PromoContinueKind, type PromoProductionRow } from './production-row'
 
 /** What the button behind a story does about its video. */
 export interface PromoContinueEntry {

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import type { PromoCreationsState } from './creations-state'
 import type { PromoCreationsStore } from './create-creations-store'
-import type { PromoProductionRow } from './production'
+import type { PromoProductionRow } from './production-row'
 
 const CHECK_MS = 5000
 

@@ -8,7 +8,7 @@ import { showToast } from '@/platform/messages'
 import { openPage } from '@/platform/page-host'
 import { createPromoCreationsStore, type PromoCreationsOptions } from './create-creations-store'
 import { fetchPromoCreations, fetchPromoProgress } from './fetch-productions'
-import { promoCreationRoute, type PromoProductionRow } from './production'
+import { promoCreationRoute, type PromoProductionRow } from './production-row'
 import { usePromoContinueEntries } from './use-continue-entries'
 import { usePromoProductionSelection } from './use-production-selection'
 

@@ -6,7 +6,7 @@ import { coverReplacementCandidates } from '@/features/consume/detail/detail-pre
 import { promoCreationRouteWithKey } from '@/features/consume/detail/work-routes'
 import { mergePromoProductions } from '@/features/promo/creations/creations-state'
 import type { StoryPromoAction } from '@/features/promo/creations/list/promo-video-actions'
-import type { PromoProductionRow } from '@/features/promo/creations/production'
+import type { PromoProductionRow } from '@/features/promo/creations/production-row'
 import { usePromoProductions } from '@/features/promo/creations/use-promo-productions'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { showToast } from '@/platform/messages'

@@ -1,5 +1,5 @@
 import type { PromoVideoListItem } from '@/features/create/works/work-lists'
-import { isPromoVideoPlayable } from '../production'
+import { isPromoVideoPlayable } from '../production-row'
 
 export interface StoryPromoAction {
   kind: 'share' | 'status' | 'continue' | 'publish' | 'regenerate'

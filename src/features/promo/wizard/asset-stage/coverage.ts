@@ -1,4 +1,4 @@
-import type { PromoCoverageItem, PromoWorkspace } from '../../workbench/records/workspace'
+import type { PromoCoverageItem, PromoWorkspace } from '../../workbench/records/promo-workspace'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
 
 /** By the ids of the requirements. */

@@ -1,6 +1,6 @@
 import type { PromoCreationRecord } from '../../creations/creation-record'
 import { promoRequirementRows, type PromoRequirementRow } from '../../creations/preparation'
-import type { PromoRequirement, PromoWorkspace } from '../../workbench/records/workspace'
+import type { PromoRequirement, PromoWorkspace } from '../../workbench/records/promo-workspace'
 import { isSeparatelyFulfilled, isVisuallyPlanned, requirementAgeStage } from '../../workbench/requirement-rules'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
 

@@ -2,7 +2,7 @@ import { onScopeDispose, shallowRef } from 'vue'
 import { wakeReaderAudio } from '@/platform/reader-audio'
 import { useVoice } from '@/platform/use-voice'
 import { createVoicePlayer } from '@/platform/voice-player'
-import type { PromoDubLanguage } from './dub-languages'
+import type { PromoDubLanguage } from './dub-language-choices'
 
 /** Plays the sample of one language at a time. */
 export function useLanguageSample(failed: () => void) {

@@ -1,5 +1,5 @@
 import { showToast } from '@/platform/messages'
-import type { PromoWorkspace } from '../../workbench/records/workspace'
+import type { PromoWorkspace } from '../../workbench/records/promo-workspace'
 import { toPromoWorkbenchError } from '../../workbench/workbench-error'
 import type { FlowCore, FlowOf } from './flow-core'
 import { phaseOf } from './flow-stages'

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { decodePromoCreation } from '../../creations/creation-record'
 import { workspace } from '../../workbench/records/test-records'
-import { decodePromoWorkspace } from '../../workbench/records/workspace'
+import { decodePromoWorkspace } from '../../workbench/records/promo-workspace'
 import { createAssetPageKeeper } from './asset-page'
 import { createFlowCore } from './flow-core'
 import { creation } from '../../creations/test-creation'

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { decodePromoCreation, type PromoCreationRecord } from '../../creations/creation-record'
 import { promoPreparationStatus } from '../../creations/preparation'
-import { decodePromoWorkspace, type PromoWorkspace } from '../../workbench/records/workspace'
+import { decodePromoWorkspace, type PromoWorkspace } from '../../workbench/records/promo-workspace'
 import { isRoundTimedOut } from './billing-texts'
 import type { FlowRecord } from './flow-core'
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { decodePromoCreation } from '../../creations/creation-record'
 import { workspace } from '../../workbench/records/test-records'
-import { decodePromoWorkspace, type PromoWorkspace } from '../../workbench/records/workspace'
+import { decodePromoWorkspace, type PromoWorkspace } from '../../workbench/records/promo-workspace'
 import { createFlowEntry } from './entry'
 import { createFlowCore } from './flow-core'
 import { creation } from '../../creations/test-creation'

@@ -4,7 +4,7 @@ import type { PromoPreparationClient } from '../../creations/preparation-client/
 import type { PromoPreparationSource } from '../../creations/preparation-client/preparation-record'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import type { DubLanguage } from '../../workbench/dub-languages'
-import type { PromoResumeEntry, PromoWorkspace } from '../../workbench/records/workspace'
+import type { PromoResumeEntry, PromoWorkspace } from '../../workbench/records/promo-workspace'
 import { phaseOf, type FlowStage } from './flow-stages'
 
 /** The handing over of all chosen assets. "checking": the server has it, and nobody knows how it ended. */

@@ -9,7 +9,7 @@ import {
   type PromoPreparationClient,
 } from '../../creations/preparation-client/create-preparation-client'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
-import type { PromoWorkspace } from '../../workbench/records/workspace'
+import type { PromoWorkspace } from '../../workbench/records/promo-workspace'
 import type { FlowCore, FlowOf } from './flow-core'
 import type { FlowProduction } from './production'
 import type { FlowUses } from './uses-check'

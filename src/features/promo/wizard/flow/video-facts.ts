@@ -1,6 +1,6 @@
 import type { PromoVersionRef } from '../../workbench/records/fields'
 import { isSameVersion } from '../../workbench/records/fields'
-import type { PromoResumeEntry, PromoWorkspace } from '../../workbench/records/workspace'
+import type { PromoResumeEntry, PromoWorkspace } from '../../workbench/records/promo-workspace'
 import { PromoWorkbenchError } from '../../workbench/workbench-error'
 import type { FlowRecord } from './flow-core'
 

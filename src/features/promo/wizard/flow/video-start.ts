@@ -6,7 +6,7 @@ import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-wo
 import type { DubLanguage } from '../../workbench/dub-languages'
 import type { PromoVersionRef } from '../../workbench/records/fields'
 import type { PromoVideoStart, PromoVideoStartRequest } from '../../workbench/records/generation-progress'
-import type { PromoWorkspace } from '../../workbench/records/workspace'
+import type { PromoWorkspace } from '../../workbench/records/promo-workspace'
 import { isAccessDenied } from '../../workbench/workbench-error'
 import type { FlowCore, FlowOf } from './flow-core'
 import { phaseOf } from './flow-stages'

@@ -4,7 +4,7 @@ import {
   type PromoAssetWorkbenchApi,
 } from '../../workbench/api/create-asset-workbench-api'
 import type { PromoOperation } from '../../workbench/records/operation'
-import type { PromoWorkspace } from '../../workbench/records/workspace'
+import type { PromoWorkspace } from '../../workbench/records/promo-workspace'
 import { upsertOperation } from '../../workbench/tiles/generations'
 import { toPromoWorkbenchError } from '../../workbench/workbench-error'
 import type { FlowCore, FlowOf } from './flow-core'

@@ -2,7 +2,7 @@ import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-wo
 import type { PromoLocalConfirmation } from '../../workbench/commands/local-confirmation'
 import type { PromoCharacterRequest } from '../../workbench/records/character-request'
 import type { PromoOperation } from '../../workbench/records/operation'
-import type { PromoWorkspace } from '../../workbench/records/workspace'
+import type { PromoWorkspace } from '../../workbench/records/promo-workspace'
 import type { PromoAssetTile, PromoStoryCandidate } from '../../workbench/tiles/asset-tile'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
 import type { PromoAssetPreparation } from '../preparation/create-asset-preparation'

@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 import { isSameVersion } from '../../workbench/records/fields'
-import type { PromoCoverageItem } from '../../workbench/records/workspace'
+import type { PromoCoverageItem } from '../../workbench/records/promo-workspace'
 import { requirementAgeStage } from '../../workbench/requirement-rules'
 import {
   carryTileImages,

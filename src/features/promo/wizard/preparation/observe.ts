@@ -1,4 +1,4 @@
-import type { PromoWorkspace } from '../../workbench/records/workspace'
+import type { PromoWorkspace } from '../../workbench/records/promo-workspace'
 import { carryTileImages } from '../../workbench/tiles/asset-tile'
 import { selectedAssetTile } from '../../workbench/tiles/build-tiles'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'

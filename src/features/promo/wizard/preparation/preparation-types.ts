@@ -2,7 +2,7 @@ import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-wo
 import type { PromoCandidatePage, PromoUseView } from '../../workbench/records/asset-use'
 import type { PromoCharacterRequest } from '../../workbench/records/character-request'
 import type { PromoMediaRef } from '../../workbench/records/fields'
-import type { PromoWorkspace } from '../../workbench/records/workspace'
+import type { PromoWorkspace } from '../../workbench/records/promo-workspace'
 import type { PromoAssetTile, PromoStoryCandidate } from '../../workbench/tiles/asset-tile'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { digest, medium, useView, version, workspace } from '../records/test-records'
 import { decodePromoUseView } from '../records/asset-use'
-import { decodePromoWorkspace } from '../records/workspace'
+import { decodePromoWorkspace } from '../records/promo-workspace'
 import { assetUse, completedUse, openWorkbench, refusalError, stagedProp } from './test-workbench'
 
 beforeEach(() => void vi.useFakeTimers())

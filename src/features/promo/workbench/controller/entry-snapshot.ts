@@ -9,7 +9,7 @@ import {
 } from '../records/asset-use'
 import { flag, id, listOf, orNull, workbenchDecoder } from '../records/fields'
 import { decodePromoPersonPage, decodePromoPersonUses } from '../records/preparation-snapshot'
-import { decodePromoResumeEntry, type PromoResumeEntry, type PromoWorkspace } from '../records/workspace'
+import { decodePromoResumeEntry, type PromoResumeEntry, type PromoWorkspace } from '../records/promo-workspace'
 import { workbenchDataError } from '../workbench-error'
 
 type PersonPage = ReturnType<typeof decodePromoPersonPage>

@@ -17,7 +17,7 @@ import {
   type PromoVideoStartRequest,
 } from '../records/generation-progress'
 import { decodePromoPreparationSnapshot, type PromoPreparationSnapshot } from '../records/preparation-snapshot'
-import { decodePromoWorkspace, type PromoWorkspace } from '../records/workspace'
+import { decodePromoWorkspace, type PromoWorkspace } from '../records/promo-workspace'
 import { PromoWorkbenchError, toPromoWorkbenchError, workbenchDataError } from '../workbench-error'
 import type { createAssetUses } from './asset-uses'
 import { readEntrySnapshot, type PromoEntryMode, type PromoEntrySnapshot } from './entry-snapshot'

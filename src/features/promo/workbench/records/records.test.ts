@@ -5,7 +5,7 @@ import { decodePromoGenerationProgress } from './generation-progress'
 import { decodePromoImagePayload, decodePromoPreview, decodePromoThumbnail } from './image-payload'
 import { decodePromoPreparationSnapshot } from './preparation-snapshot'
 import { digest, medium, requirement, useView, version, workspace } from './test-records'
-import { decodePromoResumeEntry, decodePromoWorkspace } from './workspace'
+import { decodePromoResumeEntry, decodePromoWorkspace } from './promo-workspace'
 
 const readyCoverage = { ...workspace().coverage, state: 'ready', handoff: version('handoff-3') }
 const progress = (more: object = {}) => ({

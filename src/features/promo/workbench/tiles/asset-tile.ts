@@ -2,7 +2,7 @@ import type { PromoCandidatePage, PromoUseView } from '../records/asset-use'
 import type { PromoCharacterRequest } from '../records/character-request'
 import { isSameVersion, type PromoMediaRef, type PromoRequirementKind, type PromoVersionRef } from '../records/fields'
 import type { PromoOperation } from '../records/operation'
-import type { PromoSelectedAsset } from '../records/workspace'
+import type { PromoSelectedAsset } from '../records/promo-workspace'
 import type { PromoAssetKind } from './stage-requirement'
 
 export type PromoLibraryCandidate = PromoCandidatePage['items'][number]

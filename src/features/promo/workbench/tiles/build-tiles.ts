@@ -1,6 +1,6 @@
 import type { PromoCharacterRequest } from '../records/character-request'
 import type { PromoOperation } from '../records/operation'
-import type { PromoWorkspace } from '../records/workspace'
+import type { PromoWorkspace } from '../records/promo-workspace'
 import { kindNoun } from './asset-names'
 import { resultTileKey, type PromoAssetTile, type PromoLibraryCandidate, type PromoStoryCandidate } from './asset-tile'
 import type { PromoStageRequirement } from './stage-requirement'

@@ -1,4 +1,4 @@
-import type { PromoWorkspace } from '../records/workspace'
+import type { PromoWorkspace } from '../records/promo-workspace'
 import { isSeparatelyFulfilled } from '../requirement-rules'
 
 export interface ObjectAssetProgress {

@@ -1,5 +1,5 @@
 import { firstOfEach } from '@/lib/first-of-each'
-import type { PromoRequirement } from '../records/workspace'
+import type { PromoRequirement } from '../records/promo-workspace'
 import { requirementAgeStage } from '../requirement-rules'
 
 /** The tabs of the asset stage, in their order. */

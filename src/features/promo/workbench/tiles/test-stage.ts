@@ -1,6 +1,6 @@
 import { decodePromoOperation, type PromoOperation } from '../records/operation'
 import { digest, medium, requirement, workspace } from '../records/test-records'
-import { decodePromoWorkspace, type PromoRequirement, type PromoWorkspace } from '../records/workspace'
+import { decodePromoWorkspace, type PromoRequirement, type PromoWorkspace } from '../records/promo-workspace'
 import type { PromoStageRequirement } from './stage-requirement'
 
 export const readWorkspace = (more: object = {}): PromoWorkspace => decodePromoWorkspace(workspace(more))

@@ -1,5 +1,5 @@
 import type { PromoTileQuery } from '../api/endpoints'
-import type { PromoWorkspace } from '../records/workspace'
+import type { PromoWorkspace } from '../records/promo-workspace'
 import { tileLibraryVersion, type PromoAssetTile } from './asset-tile'
 import type { PromoStageRequirement } from './stage-requirement'
 

@@ -6,7 +6,7 @@ import {
   type PromoLocalConfirmation,
 } from '../commands/local-confirmation'
 import { areUnique, id, versionRef, workbenchDecoder } from '../records/fields'
-import type { PromoWorkspace } from '../records/workspace'
+import type { PromoWorkspace } from '../records/promo-workspace'
 import { PromoWorkbenchError, workbenchDataError } from '../workbench-error'
 import { whileOpen, type WorkbenchCore } from './workbench-core'
 
