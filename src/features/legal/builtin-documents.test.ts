@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { WALLETS } from '@/features/wallet/payments/wallets'
+import privacyPolicy from './documents/privacy_policy.json'
 import { BUILTIN_LEGAL_DOCUMENTS, BUILTIN_LEGAL_MANIFEST } from './builtin-documents'
 import { legalDocumentDigest } from './legal-digest'
 import { checkLegalDocument } from './legal-document'
@@ -10,17 +11,14 @@ it.each(BUILTIN_LEGAL_MANIFEST.documents)('carries $kind as the manifest names i
   expect(checkLegalDocument(entry.kind).status).toBe('available')
 })
 
-function textOf(kind: string): string {
-  const entry = BUILTIN_LEGAL_MANIFEST.documents.find((candidate) => candidate.kind === kind)
-  return JSON.stringify(BUILTIN_LEGAL_DOCUMENTS[entry?.documentPath ?? ''])
-}
-
 it.each(['privacy_policy', 'user_agreement', 'privacy_brief'])('tells in %s who runs the service', (kind) => {
-  const text = textOf(kind)
+  const entry = BUILTIN_LEGAL_MANIFEST.documents.find((candidate) => candidate.kind === kind)
+  const text = JSON.stringify(BUILTIN_LEGAL_DOCUMENTS[entry?.documentPath ?? ''])
   expect(text).toContain(LEGAL_OPERATOR_NAME)
   expect(text).toContain(LEGAL_SERVICE_EMAIL)
 })
 
-it.each(Object.values(WALLETS))('tells in its table of services what $label learns of a buyer', ({ label }) => {
-  expect(textOf('privacy_policy')).toContain(`["${label}",`)
+it('tells in the privacy policy what each wallet learns of a buyer', () => {
+  const services = privacyPolicy.blocks.flatMap(({ rows = [] }) => rows.map(([name]) => name))
+  expect(services).toEqual(expect.arrayContaining(Object.values(WALLETS).map(({ label }) => label)))
 })

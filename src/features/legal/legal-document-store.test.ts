@@ -7,7 +7,8 @@ import { createLegalDocumentStore, LEGAL_CACHE_KEY } from './legal-document-stor
 const FOLDER = 'https://texts.example/legal/'
 const AGREEMENT = 'documents/user_agreement/2.json'
 const [policy, agreement, ...others] = BUILTIN_LEGAL_MANIFEST.documents
-const now = () => Date.parse('2026-12-01T00:00:00Z')
+/** Later than any built-in document comes into force. */
+const now = () => Date.parse('2100-01-01T00:00:00Z')
 const openStore = () => createLegalDocumentStore({ manifestUrl: `${FOLDER}manifest.json`, now })
 
 /** What the web server has: the same documents as the app, but for a new user agreement. */
@@ -70,7 +71,7 @@ it('starts with the built-in documents when a stored one was altered', async () 
 })
 
 it.each([
-  ['before the built-in documents are in force', { now: () => Date.parse('2026-11-01T00:00:00Z') }],
+  ['before the built-in documents are in force', { now: () => Date.parse('2020-01-01T00:00:00Z') }],
   ['with texts over plain http', { manifestUrl: 'http://texts.example/manifest.json', now }],
 ])('has nothing to show %s', (_name, options) => {
   expect(() => createLegalDocumentStore(options)).toThrow(/^invalid_/)

@@ -25,7 +25,7 @@ it.each([
 })
 
 describe('a manifest', () => {
-  const approvedLater = { ...policy.approval, approvedAt: '2026-11-05T07:34:44.246Z' }
+  const approvedLater = { ...policy.approval, approvedAt: '2100-01-01T00:00:00Z' }
   it.each([
     ['two entries of one kind', [policy, policy]],
     ['a path that is not made of kind and version', [{ ...policy, documentPath: `${policy.documentPath}x` }]],

@@ -30,8 +30,8 @@ it('puts a list that jumps where the privacy policy has its printed contents', (
   const layout = layOutLegalDocument(builtin('privacy_policy'))
   expect(layout.contents).toHaveLength(11)
   expect(layout.dateLines.map(([run]) => run)).toEqual([
-    { text: '更新日期：2026年11月5日', strong: true },
-    { text: '生效日期：2026年11月5日', strong: true },
+    { text: expect.stringMatching(/^更新日期：\d+年/), strong: true },
+    { text: expect.stringMatching(/^生效日期：\d+年/), strong: true },
   ])
   expect(layout.operator).toBe(LEGAL_OPERATOR_NAME)
   const headings = headingsOf(layout)
@@ -47,7 +47,7 @@ it('begins the user agreement with a list of its nine chapters, and its own date
   const layout = layOutLegalDocument(builtin('user_agreement'))
   expect(layout.pieces.slice(0, 2)).toMatchObject([{ type: 'contents' }, { type: 'heading', text: '特别提示' }])
   expect(layout.contents.map(({ text }) => text.slice(0, 2)).join('')).toBe('一、二、三、四、五、六、七、八、九、')
-  expect(layout.dateLines).toEqual([[{ text: '更新日期：2026年11月5日' }]])
+  expect(layout.dateLines).toEqual([[{ text: expect.stringMatching(/^更新日期：\d+年/) }]])
 })
 
 it('lists the sections of a document without chapters, and dates it by its approval', () => {

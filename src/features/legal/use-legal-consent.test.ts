@@ -44,7 +44,7 @@ afterEach(() => {
 
 function openConsent() {
   const leave = vi.fn()
-  const store = createLegalDocumentStore({ manifestUrl: MANIFEST_URL, now: () => Date.parse('2026-12-01T00:00:00Z') })
+  const store = createLegalDocumentStore({ manifestUrl: MANIFEST_URL, now: () => Date.parse('2100-01-01T00:00:00Z') })
   return { leave, ...useLegalConsent({ leave, findStore: () => store }) }
 }
 
