@@ -182,6 +182,16 @@ it.each<[string, (playback: EpisodePlayback) => void, boolean]>([
   expect(lastOrder(playback)).toBe('night-540p-1: play')
 })
 
+it('goes on with one tap when a call has paused it', async () => {
+  const playback = await watch(10)
+  playback.surface.value?.handlers.pause()
+  playback.togglePlayback()
+  expect(lastOrder(playback)).toBe('rain-540p-1: play')
+  playAt(playback, 11)
+  playback.togglePlayback()
+  expect(lastOrder(playback)).toBe('rain-540p-1: pause')
+})
+
 it('plays again from the beginning after the end, or from where the viewer went', async () => {
   const playback = await watch(59)
   const end = () => playback.surface.value?.handlers.ended()

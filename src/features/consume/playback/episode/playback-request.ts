@@ -64,7 +64,8 @@ export function createPlaybackRequest(core: EpisodePlaybackCore, { adapter, seek
 
   function togglePlayback(): void {
     if (!CONTROLLABLE_STATES.includes(state.player.state)) return
-    if (state.playbackRequested) return pausePlayback()
+    // A call pauses an episode, too. Its viewer sees that it stands still, and taps to go on.
+    if (state.playbackRequested && state.player.state !== 'paused') return pausePlayback()
     state.carriedOver = 'none'
     state.playbackRequested = true
     if (state.player.state === 'ended') {

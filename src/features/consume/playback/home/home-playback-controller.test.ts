@@ -109,6 +109,17 @@ it.each<[string, (feed: HomePlaybackController) => void, string]>([
   expect(video.shown()).toBe(shown)
 })
 
+it('goes on with one tap when a call has paused it', async () => {
+  const { feed, video } = openHomeFeed([sampleEntry('rain')])
+  feed.activate(0)
+  await pass(5000)
+  video.adapter.pause()
+  await pass(1000)
+  feed.togglePlayback()
+  await pass(2000)
+  expect(video.shown()).toBe('rain-1 at 7, playing')
+})
+
 it('follows the finger on the progress bar and plays on from where it lets go', async () => {
   const { feed, video } = openHomeFeed([sampleEntry('rain')])
   feed.activate(0)

@@ -1,4 +1,5 @@
 import { PlayerController } from '@/components/consume/player-controller'
+import { CONTROLLABLE_STATES } from '@/components/consume/player-states'
 import type { PlayerSnapshot } from '@/components/consume/player-types'
 import { createListeners } from '@/lib/listeners'
 import type { FeedItem } from '../../content/feed-item'
@@ -26,7 +27,6 @@ import { createResourceWindow, type PreloadPoster } from './resource-window'
 import { createSeekGesture } from './seek-gesture'
 import { createWatchRenewal } from './watch-renewal'
 
-const TOGGLEABLE_STATES = ['preparing', 'ready', 'playing', 'paused', 'buffering', 'ended']
 const withoutPosters: PreloadPoster = (_url, onDone) => {
   onDone(true)
   return { cancel: () => {} }
@@ -181,8 +181,9 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
   function togglePlayback(): boolean {
     if (state.isDisposed || !state.isVisible || !state.activeFeedItemId || state.seekGestureActive) return false
     const isWaiting = canToggleWhileWaiting(state)
-    if (!isWaiting && !TOGGLEABLE_STATES.includes(state.player.state)) return false
-    activation.request(!state.playbackRequested)
+    if (!isWaiting && !CONTROLLABLE_STATES.includes(state.player.state)) return false
+    // A call pauses a video, too. Its viewer sees that it stands still, and taps to go on.
+    activation.request(!state.playbackRequested || state.player.state === 'paused')
     const isAccepted = isWaiting || (state.playbackRequested ? player.play() : player.pause())
     publish()
     return isAccepted

@@ -1,3 +1,4 @@
+import { SEEKABLE_STATES } from '@/components/consume/player-states'
 import type { PlayerSnapshot } from '@/components/consume/player-types'
 import type { FeedContentItem } from '../../content/feed-item'
 import { isSameContentItem } from '../../content/feed-item-identity'
@@ -5,7 +6,6 @@ import type { HomePlaybackState } from './home-playback-state'
 
 const NETWORK_FAILURES = ['video_error_network', 'video_error_2', 'video_error_html5_media_2']
 const REFUSALS = ['http_403', 'auth_expired']
-const SEEKABLE_STATES = ['ready', 'playing', 'paused', 'buffering', 'ended']
 
 export const isNetworkFailure = ({ failureCode }: PlayerSnapshot): boolean =>
   NETWORK_FAILURES.includes(failureCode ?? '')

@@ -107,7 +107,8 @@ async function watchAtRandom(seed: number) {
   }
 
   function toggle(): void {
-    if (feed.togglePlayback()) viewer.wants = !viewer.wants
+    const isPaused = feed.getSnapshot().player.state === 'paused'
+    if (feed.togglePlayback()) viewer.wants = isPaused || !viewer.wants
   }
 
   function retry(): void {
