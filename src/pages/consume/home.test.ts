@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import CommentsSheet from '@/features/consume/comments/CommentsSheet.vue'
 import type { FeedContentItem } from '@/features/consume/content/feed-item'
 import HomeLoginSheet from '@/features/consume/home/HomeLoginSheet.vue'
+import HomeProgressBar from '@/features/consume/home/view/HomeProgressBar.vue'
 import HomeScreen from '@/features/consume/home/view/HomeScreen.vue'
 import EpisodeSelectorSheet from '@/features/consume/player/EpisodeSelectorSheet.vue'
 import WorkSharing from '@/features/consume/WorkSharing.vue'
@@ -122,6 +123,20 @@ it('lets a danmaku be finished when the preview ends', async () => {
   await pass()
   await endPreview(screen)
   expect([app.opened, screen.props('danmaku')?.composerOpen]).toEqual([[], true])
+})
+
+it('shows the moment that a viewer has chosen while the network is away', async () => {
+  const screen = await openHome()
+  const { ready, play, timeUpdate, error } = screen.props('surface')?.handlers ?? {}
+  ready?.()
+  play?.()
+  timeUpdate?.({ detail: { currentTime: 40, duration: 60, bufferedUntil: 40 } })
+  screen.vm.$emit('seek-start')
+  app.setNetwork('none')
+  error?.({ detail: { errCode: 'network' } })
+  screen.vm.$emit('seek-end', 10)
+  await pass()
+  expect(view.getComponent(HomeProgressBar).props()).toMatchObject({ positionSeconds: 10, durationSeconds: 60 })
 })
 
 it('opens the next episode when nothing lies over the preview, and lets the viewer leave', async () => {

@@ -2,6 +2,8 @@ import { classifyAspect } from '@/lib/aspect'
 import type { FeedContentItem } from '../../content/feed-item'
 import type { VideoFit } from '../../player/poster-fits'
 import type { AdjacentVideoTask } from '../../playback/home/adjacent-task'
+import type { ResumeProgress } from '../../playback/home/home-playback-state'
+import type { HomePlaybackSnapshot } from '../../playback/home/home-playback-types'
 import { pickPlaybackSource } from '../../playback/playback-source'
 import type { HomeScreenProps } from './home-screen-types'
 
@@ -35,6 +37,14 @@ export function isPausedPlayVisible(props: HomeScreenProps, item: FeedContentIte
   if (player.state === 'ended') return !playbackRequested
   if (player.isSeeking) return false
   return player.state === 'paused' || (player.state === 'ready' && !playbackRequested)
+}
+
+/** How far the video is. While a new address is on its way the player doesn't know, and the viewer's own place counts. */
+export function shownProgressOf({ player, resumeProgress }: HomePlaybackSnapshot): ResumeProgress {
+  return {
+    positionSeconds: resumeProgress?.positionSeconds ?? player.positionSeconds,
+    durationSeconds: player.durationSeconds || (resumeProgress?.durationSeconds ?? 0),
+  }
 }
 
 export function fitOf(props: HomeScreenProps, item: FeedContentItem, index: number): VideoFit {
