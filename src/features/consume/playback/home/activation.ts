@@ -132,7 +132,7 @@ export function createActivation(core: HomePlaybackCore, { resourceWindow, loadi
     activateAt,
     bind,
     clearStage,
-    request: (isRequested) => void (state.playbackRequested = isRequested),
+    setRequested: (isRequested) => void (state.playbackRequested = isRequested),
   }
 }
 

@@ -28,8 +28,9 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
     isDescriptorExpired(descriptor, core.clockFor(descriptor))
   const isInPlay = (item: FeedContentItem): boolean => state.activeFeedItemId === item.feedItemId && state.isVisible
 
-  /** A viewer who has swiped away and back may watch the entry already, from an address that was good all the time. */
-  const isMissed = (item: FeedContentItem): boolean => isInPlay(item) && state.descriptorState.status !== 'available'
+  /** False also for a viewer who has swiped away and back meanwhile: the video plays again, from the address it had. */
+  const needsAddress = (item: FeedContentItem): boolean =>
+    isInPlay(item) && state.descriptorState.status !== 'available'
 
   function refreshActive(mode: RefreshMode, previous?: PlaybackDescriptor): void {
     const item = activeContentItem(state)
@@ -88,9 +89,9 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
       if (state.isDisposed || running.get(feedItemId) !== record) return
       if (!isUsable(answer, previous)) throw new Error('preview descriptor is not usable')
       descriptors.set(feedItemId, answer)
-      if (isMissed(item)) adopt(item, answer, 'active')
+      if (needsAddress(item)) adopt(item, answer, 'active')
     } catch (error) {
-      if (state.isDisposed || !isMissed(item) || running.get(feedItemId) !== record) return
+      if (state.isDisposed || !needsAddress(item) || running.get(feedItemId) !== record) return
       failRefresh(record, error)
     } finally {
       if (running.get(feedItemId) === record) running.delete(feedItemId)

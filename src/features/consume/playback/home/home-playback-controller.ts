@@ -151,7 +151,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     if (!isStillThere()) return
     if (decision === 'replay') player.seek(0, true)
     if (decision !== 'stay') return
-    activation.request(false)
+    activation.setRequested(false)
     publish()
   }
 
@@ -183,7 +183,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     const isWaiting = canToggleWhileWaiting(state)
     if (!isWaiting && !CONTROLLABLE_STATES.includes(state.player.state)) return false
     // A call pauses a video, too. Its viewer sees that it stands still, and taps to go on.
-    activation.request(!state.playbackRequested || state.player.state === 'paused')
+    activation.setRequested(!state.playbackRequested || state.player.state === 'paused')
     const isAccepted = isWaiting || (state.playbackRequested ? player.play() : player.pause())
     publish()
     return isAccepted

@@ -99,7 +99,7 @@ export interface Activation {
   bind(item: FeedContentItem, descriptor: PlaybackDescriptor, clockMs?: number): void
   /** Nothing plays any more, and nothing that was begun for the entry counts. */
   clearStage(isRequested: boolean, progress?: ResumeProgress | null): void
-  request(isRequested: boolean): void
+  setRequested(isRequested: boolean): void
 }
 
 export interface PlaybackRecovery {
