@@ -8,6 +8,7 @@ function isConflict(failure: unknown, ...codes: string[]): boolean {
 
 /** The server has looked at it and won't do it. Sending it again would change nothing. */
 export function isRefused(failure: unknown): boolean {
+  // After a 413 the creator reads that it is still being worked on, so it isn't over.
   const isTold = toPromoWorkbenchError(failure).kind !== 'pending'
   return (isTold && refusalOf(failure) === 'content') || isConflict(failure, NOT_ADMITTED)
 }
@@ -25,9 +26,10 @@ export const isUseMissing = (failure: unknown): boolean =>
 
 /** The server may have it, or may not. */
 export function mayHaveArrived(failure: unknown): boolean {
-  const status = failureFacts(failure).status
+  // The server can also refuse with a status above 500, such as 507.
   if (refusalOf(failure)) return false
-  return status === undefined || status === 0 || status === 401 || status === 408 || status >= 500
+  const { status = 0 } = failureFacts(failure)
+  return status === 0 || status === 401 || status === 408 || status >= 500
 }
 
 /** Gives nothing when there is no such thing. Every other failure stays one. */

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { shareKindOf, type ShareKindLabel } from '../share-kinds'
 import { layoutSharePoster } from './poster-layout'
 import { wrapShareText } from './wrap-text'
 
@@ -23,4 +24,14 @@ it('keeps whole characters and empty lines', () => {
 
 it('begins no line with a mark that closes the one before', () => {
   expect(wrapShareText('她问：“雨停了？”没人答。', 10, 70)).toEqual(['她问：“雨停', '了？”没人答。'])
+})
+
+it.each<[ShareKindLabel, string, string]>([
+  ['主页', '创作者名片', '扫码查看个人主页'],
+  ['App邀请', 'App邀请分享', '扫码下载TavloApp'],
+  ['首映礼纪念', '首映礼纪念', '扫码查看首映礼'],
+  ['故事', '故事分享', '扫码阅读完整故事'],
+  ['视频', '视频分享', '扫码观看完整视频'],
+])('invites to scan a poster of %s', (kind, posterTitle, scanHint) => {
+  expect(shareKindOf(kind)).toMatchObject({ posterTitle, scanHint })
 })

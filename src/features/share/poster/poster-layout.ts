@@ -1,5 +1,5 @@
 import type { ShareStat } from '../share-caption'
-import { SHARE_KINDS, type ShareKindLabel } from '../share-kinds'
+import { shareKindOf, type ShareKindLabel } from '../share-kinds'
 import { wrapShareText } from './wrap-text'
 
 export interface SharePosterContent {
@@ -76,4 +76,4 @@ function balanceLine(line: string): string[] {
   return wrap(fitting)
 }
 
-export const shareKindTitle = (kindLabel: ShareKindLabel): string => SHARE_KINDS[kindLabel].posterTitle
+export const shareKindTitle = (kindLabel: ShareKindLabel): string => shareKindOf(kindLabel).posterTitle

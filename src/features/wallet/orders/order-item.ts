@@ -9,6 +9,9 @@ import { isProductionOrderState, PRODUCTION_STATE_LABELS } from '../production/p
 import { normalizeHotPromoLifecycle, type HotPromoLifecycle } from './hot-promo-lifecycle'
 import { hotPromoStatusBadge, type BadgeTone } from './hot-promo-texts'
 
+export const ORDER_LIST_KINDS = ['hot-promo', 'production', 'points'] as const
+export type OrderKind = (typeof ORDER_LIST_KINDS)[number]
+
 interface OrderRow {
   id: string
   /** What people tell the support. */
@@ -34,7 +37,6 @@ export interface PointOrderItem extends OrderRow {
   status: string
 }
 export type OrderListItem = ProductionOrderItem | HotPromoOrderItem | PointOrderItem
-export type OrderKind = OrderListItem['kind']
 
 const anything = v.optional(v.unknown())
 const snapshot = v.fallback(v.record(v.string(), v.unknown()), {})

@@ -55,7 +55,6 @@ export const ORDER_LISTS: Readonly<Record<OrderKind, OrderList>> = {
     detailUrl: (id) => withQuery('/pages/me/production-order-detail', { id }),
   },
 }
-export const ORDER_LIST_KINDS = Object.keys(ORDER_LISTS) as OrderKind[]
 
 const PAGE_SIZE = 20
 

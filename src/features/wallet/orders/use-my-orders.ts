@@ -6,19 +6,12 @@ import { readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
 import { onHide, onShow, usePage } from '@/platform/page-host'
-import type { OrderKind } from './order-item'
-import {
-  fetchNewestOrders,
-  fetchOrders,
-  ORDER_LIST_KINDS,
-  ORDER_LISTS,
-  type OrderPage,
-  type OrderPageFailure,
-} from './order-lists'
+import { ORDER_LIST_KINDS, type OrderKind } from './order-item'
+import { fetchNewestOrders, fetchOrders, ORDER_LISTS, type OrderPage, type OrderPageFailure } from './order-lists'
 
 export type OrderTab = OrderKind | 'sponsor'
 export const ORDER_TABS: readonly { id: OrderTab; label: string }[] = [
-  ...ORDER_LIST_KINDS.map((id) => ({ id, label: ORDER_LISTS[id].label })),
+  ...(Object.keys(ORDER_LISTS) as OrderKind[]).map((id) => ({ id, label: ORDER_LISTS[id].label })),
   { id: 'sponsor', label: '我赞助' },
 ]
 
