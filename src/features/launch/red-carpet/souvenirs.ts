@@ -29,8 +29,6 @@ interface RunnerOptions {
   owner(): string
 }
 
-/** Albums and share sheets may never answer. */
-
 const NOT_READY = '纪念照尚未完整就绪，请重新读取'
 const SIGNED_OUT = '登录状态已变化，请重新读取纪念照'
 const STOPPED = '登录状态已变化，操作已停止'

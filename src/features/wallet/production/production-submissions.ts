@@ -28,7 +28,7 @@ export type ProductionSubmission = Readonly<v.InferOutput<typeof submissionSchem
 export const productionSubmissionKey = (apiOrigin: string, buyerId: string, fundsScope: FundsScope): string =>
   `lumo.production.submissions.v1:${encodeURIComponent(apiOrigin)}:${encodeURIComponent(buyerId)}:${fundsScope}`
 
-/** The list of whom is signed in; null for nobody, or while it isn't known which funds are in use. */
+/** The key for the signed-in buyer. Null when nobody is signed in, or while it isn't known which funds are in use. */
 export function ownSubmissionKey(fundsScope: FundsScope | null): string | null {
   const buyerId = getConsumerLoginIdentity()?.userId
   return buyerId && fundsScope ? productionSubmissionKey(apiBaseUrl(), buyerId, fundsScope) : null

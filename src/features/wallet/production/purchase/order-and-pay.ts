@@ -15,7 +15,14 @@ import type { ProductionPackage, ProductionQuote } from '../production-quote'
 import { productionSubmissionKey, type ProductionSubmission } from '../production-submissions'
 import { findStoryProduction } from '../story-production'
 import type { PurchaseCore } from './purchase-core'
-import { isEarlier, packageOf, sourceOf, type HeldOrder, type PurchaseOf, type StoryVersion } from './purchase-record'
+import {
+  hasEarlierOrder,
+  packageOf,
+  sourceOf,
+  type HeldOrder,
+  type PurchaseOf,
+  type StoryVersion,
+} from './purchase-record'
 import { canSubmit, methodOf } from './purchase-view'
 import { isQuotedAs, type QuoteReading } from './read-quote'
 import type { OrderRecovery } from './recover-orders'
@@ -55,7 +62,7 @@ export function createOrdering(
 ) {
   const state: PurchaseOf<'isSubmitting'> = core.state
 
-  /** One at a time. An unforeseen failure leaves the notes of the order as they are. */
+  /** Runs one purchase or cancellation. After an unforeseen failure the phone's note stays, and leads to the order later. */
   async function run(work: (isCurrent: () => boolean) => Promise<void>): Promise<void> {
     const isCurrent = core.capture()
     state.isSubmitting = true
@@ -76,7 +83,7 @@ export function createOrdering(
     if (order?.stage === 'made' && isCurrent()) await pay(order.id, offer, route, isCurrent)
   }
 
-  /** Nothing when it can't be paid now, which is told. */
+  /** Null when the order can't be paid now; the page then says why. */
   async function chooseRoute({ fundsScope }: Offer, isCurrent: () => boolean): Promise<CheckoutRoute | null> {
     const capability = await readPaymentCapability('production-service').catch(() => null)
     if (!isCurrent()) return null
@@ -84,7 +91,7 @@ export function createOrdering(
       await core.takeCapability(capability)
       core.forgetOrder()
       await quotes.read()
-      if (isCurrent() && !isEarlier(state)) core.warn('支付环境已更新，请确认最新报价后再试。')
+      if (isCurrent() && !hasEarlierOrder(state)) core.warn('支付环境已更新，请确认最新报价后再试。')
       return null
     }
     const isClient = isWalletPaymentClient('production-service')
@@ -94,7 +101,7 @@ export function createOrdering(
     return null
   }
 
-  /** Without a made order, the page has something else for its buyer to look at first. */
+  /** When it makes none, the page says why, or shows an earlier one. */
   async function makeOrder(offer: Offer, isCurrent: () => boolean): Promise<void> {
     const source = sourceOf(state, state.versionId)
     const buyerId = getConsumerLoginIdentity()?.userId
@@ -157,7 +164,7 @@ export function createOrdering(
       if (isCurrent() && !state.notice) core.tell(message)
       return
     }
-    if (kind === 'source-changed' && state.versionId !== null) core.withdraw(state.versionId)
+    if (kind === 'source-changed' && state.versionId !== null) core.removeVersion(state.versionId)
     core.warn(message)
   }
 
@@ -195,8 +202,12 @@ export function createOrdering(
     const { order, wish } = state
     if (!order || !isShown()) return
     const { id } = order
-    if (order.stage === 'paid') return void (await redirectPage('/pages/me/pro-production-success', { orderId: id }))
-    const { ok } = isEarlier(state)
+    if (order.stage === 'paid') {
+      const { ok } = await redirectPage('/pages/me/pro-production-success', { orderId: id })
+      if (!ok && state.order === order) core.tell('承制订单已支付。')
+      return
+    }
+    const { ok } = hasEarlierOrder(state)
       ? await openPage('/pages/me/production-order-detail', { id })
       : await openPage('/pages/me/pro-production-success', { orderId: id })
     if (ok && state.order === order && state.wish === wish) core.forgetOrder()
@@ -230,10 +241,9 @@ export function createOrdering(
   return {
     openOrder,
     async submit(): Promise<void> {
-      const { quote, capability, order } = state
+      const { quote, capability } = state
       const pack = packageOf(state)
       if (!quote || !pack || !canSubmit(state)) return
-      if (order?.stage === 'paid') return openOrder()
       const method = methodOf(state)
       if (pack.amountMinor > 0 && method?.disabled) {
         return core.warn(method.disabledReason ?? '当前支付方式不可用，请主动选择其他可用方式。')

@@ -176,6 +176,36 @@ it('pays the same order again on the same page', async () => {
   expect([await readStates(), opened.at(-1)]).toEqual([['paid'], expect.stringContaining('pro-production-success')])
 })
 
+it("opens a paid order's receipt with the next press when it didn't open, and sells nothing meanwhile", async () => {
+  const page = await openPurchase()
+  vi.spyOn(pageNavigator, 'run').mockResolvedValueOnce({ ok: false, reason: 'failed' })
+  await page.buy()
+  expect([opened, page.view()]).toMatchObject([
+    [],
+    { message: '承制订单已支付。', pendingOrder: true, filming: true, canPay: false },
+  ])
+  await page.ways.inspectOrder()
+  const checkouts = phone.sent.filter(({ path }) => path.endsWith('/checkout'))
+  expect([opened, checkouts.length]).toEqual([[expect.stringContaining('pro-production-success')], 1])
+})
+
+it('sells anew once the order that it holds was cancelled on another page', async () => {
+  phone.pose.wallet = 'cancels'
+  const page = await openPurchase()
+  await page.buy()
+  page.hide()
+  const orderId = (await phone.readBooks()).productions[0]?.orderId ?? ''
+  await phone.call(`${ORDERS}/${orderId}/cancel`, { reason: 'buyer_cancelled', expectedState: 'awaiting_payment' })
+  openPageSetup(useProductionOutcome, { orderId })
+  await pass(100)
+  page.show()
+  await pass(1000)
+  expect(page.view()).toMatchObject({ orderId: '', selectionLocked: false, canPay: true })
+  phone.pose.wallet = 'pays'
+  await page.buy()
+  expect(await readStates()).toEqual(['cancelled', 'paid'])
+})
+
 it('stands on an order that waits already, and sells nothing beside it', async () => {
   phone.pose.wallet = 'cancels'
   await (await openPurchase()).buy()

@@ -27,7 +27,7 @@ const notPayable = () => ({
 
 export type PurchaseCore = ReturnType<typeof createPurchaseCore>
 
-/** Holds the record, and makes the changes that concern more than one part. */
+/** Creates the page's state, and makes all changes that more than one part needs. */
 export function createPurchaseCore(captureVisit: () => () => boolean) {
   const state = shallowReactive<{ -readonly [Field in keyof PurchaseRecord]: PurchaseRecord[Field] }>({
     ...notPayable(),
@@ -49,7 +49,7 @@ export function createPurchaseCore(captureVisit: () => () => boolean) {
     if (!keepsFound) Object.assign(state, NOTHING_FOUND)
   }
 
-  /** Why it doesn't go on. */
+  /** Tells the buyer why they can't go on. */
   function warn(text: string, { canRetry = false } = {}): void {
     state.notice = { kind: canRetry ? 'failure' : 'problem', text }
   }
@@ -75,7 +75,7 @@ export function createPurchaseCore(captureVisit: () => () => boolean) {
     showSources: (list: Pick<PurchaseRecord, 'sources' | 'nextCursor' | 'isRequestMissing'>): void =>
       void Object.assign(state, list, { hasReadSources: true }),
     /** This version can't be filmed any more. An earlier order for it may still be found. */
-    withdraw(versionId: string): void {
+    removeVersion(versionId: string): void {
       state.sources = state.sources.filter((one) => one.versionId !== versionId)
       select(null, { keepsFound: true, keepsWish: true })
     },
@@ -99,12 +99,12 @@ export function createPurchaseCore(captureVisit: () => () => boolean) {
     },
 
     hold: (order: HeldOrder): void => void (state.order = order),
-    /** It waits already, and has to be settled first. */
+    /** An order that was placed earlier comes first. */
     holdEarlier(id: string, text: string): void {
       state.order = { id, stage: 'found', isExpired: state.order?.isExpired ?? false }
       warn(text)
     },
-    /** The story is filmed once. */
+    /** A story is filmed once, so nothing is sold beside its film. */
     holdFilm({ orderId, label }: StoryFilm): void {
       Object.assign(state, NOTHING_FOUND)
       state.quote = null

@@ -11,10 +11,10 @@ export type StoryVersion = Pick<ProductionSource, 'storyId' | 'versionId'>
 
 /**
  * How far an order is, as the page knows it.
- * - "made": here, and it can be paid.
- * - "halted": made here, but it can't be paid as it is.
- * - "paid": the server says so, and its own page has to tell it.
- * - "found": it was made earlier. Nothing is sold beside it.
+ * - "made": the buyer has placed it on this page, and can pay it.
+ * - "halted": placed on this page, too, but its price has changed or its sponsorship has expired, so it can't be paid.
+ * - "paid": the server says so. Its receipt opens in place of this page.
+ * - "found": placed earlier. Its own page tells how it stands, and nothing is sold beside it.
  * - "filming": the story is being filmed under it, or has been.
  */
 export type OrderStage = 'made' | 'halted' | 'paid' | 'found' | 'filming'
@@ -23,15 +23,15 @@ export type OrderStage = 'made' | 'halted' | 'paid' | 'found' | 'filming'
 export interface HeldOrder {
   id: string
   stage: OrderStage
-  /** Friends' money that it counts on is gone: only another one can be paid. */
+  /** The sponsorship that lowered its price has changed or expired: the buyer has to cancel it and order anew. */
   isExpired: boolean
 }
 
-/** What the buyer wanted, as it was written down before it was sent. */
+/** What the buyer wants, as the phone has noted it before the server was asked. */
 export interface NotedWish {
   key: string
   entry: ProductionSubmission
-  /** It may have come to an order, and nobody could look. */
+  /** It may have led to an order: the server couldn't be asked yet. */
   isUnresolved: boolean
 }
 
@@ -52,8 +52,8 @@ export interface Notice {
 export type Listing = 'idle' | 'opening' | 'refreshing' | 'more'
 
 /**
- * What all parts of the purchase page read. Each field is written by one of them, and whose it is stands in its `PurchaseOf`;
- * what is readonly here changes only through the core.
+ * The state of the purchase page, which all its parts read. Each field has one writer: the part that names it in its
+ * `PurchaseOf<…>`. Fields that are readonly here are written by `purchase-core.ts`.
  */
 export interface PurchaseRecord {
   readonly capability: PaymentProviderCapability
@@ -98,5 +98,5 @@ export const packageOf = ({ quote, packageId }: Readonly<PurchaseRecord>): Produ
   quote?.packages.find(({ id }) => id === packageId)
 
 /** The page stands on an order that it hasn't made. That one's own page handles it, and nothing is sold here. */
-export const isEarlier = ({ order }: Readonly<PurchaseRecord>): boolean =>
+export const hasEarlierOrder = ({ order }: Readonly<PurchaseRecord>): boolean =>
   order?.stage === 'found' || order?.stage === 'filming'

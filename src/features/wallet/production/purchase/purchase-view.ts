@@ -1,7 +1,7 @@
 import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
 import type { PaymentMethodOption } from '../../payments/payment-methods'
 import { productionPaymentRoute } from '../production-checkout'
-import { isEarlier, packageOf, type PurchaseRecord } from './purchase-record'
+import { hasEarlierOrder, packageOf, type PurchaseRecord } from './purchase-record'
 
 type State = Readonly<PurchaseRecord>
 
@@ -14,8 +14,8 @@ const isUnresolved = ({ wish }: State): boolean => wish?.isUnresolved === true
 export function canSubmit(state: State): boolean {
   const { order, listing, isReadingQuote, isSubmitting } = state
   const isBusy = listing !== 'idle' || isReadingQuote || isSubmitting
-  const isStopped = isUnresolved(state) || isEarlier(state) || order?.stage === 'halted'
-  return !isBusy && !isStopped && packageOf(state) !== undefined
+  const isPayable = order === null || order.stage === 'made'
+  return !isBusy && !isUnresolved(state) && isPayable && packageOf(state) !== undefined
 }
 
 /** Story, package and wallet stay as they are. */
@@ -42,6 +42,8 @@ export function describePurchase(state: State) {
   const whyUnpayable = costs ? (blockedMessage ?? wallet?.disabledReason) : undefined
   const isUnfunded = costs && capability.fundsScope === null
   const problem = notice && notice.kind !== 'note' ? notice.text : ''
+  // The receipt of a paid order replaces this page. It didn't open where the page is still here.
+  const isPaid = order?.stage === 'paid' && !isSubmitting
   const hasNothing = problem !== '' && !quote && !order
   return {
     sources: state.sources,
@@ -54,8 +56,8 @@ export function describePurchase(state: State) {
     selectedPaymentMethod: method,
     message: notice?.kind === 'note' ? notice.text : '',
     orderId: order?.id ?? '',
-    pendingOrder: isEarlier(state),
-    filming: order?.stage === 'filming',
+    pendingOrder: hasEarlierOrder(state) || isPaid,
+    filming: order?.stage === 'filming' || isPaid,
     quoteExpired: order?.isExpired === true,
     readOnlyOrders: state.foundOrders,
     showSourcePicker: state.isRequestMissing,

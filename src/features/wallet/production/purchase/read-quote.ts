@@ -4,7 +4,7 @@ import { fetchProductionQuote, type ProductionQuote } from '../production-quote'
 import { ownSubmissionKey, type ProductionSubmission } from '../production-submissions'
 import { findStoryProduction } from '../story-production'
 import type { PurchaseCore } from './purchase-core'
-import { isEarlier, type PurchaseOf, type StoryVersion } from './purchase-record'
+import type { PurchaseOf, StoryVersion } from './purchase-record'
 import type { OrderRecovery } from './recover-orders'
 
 const CLOSED = '暂时无法访问这部故事的承制报价，请重试。'
@@ -75,7 +75,8 @@ export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) 
       core.showQuote(quote)
       return core.holdEarlier(quote.pendingOrderId, '这部故事已有待处理的承制订单，请继续处理原订单。')
     }
-    if (isEarlier(state)) core.forgetOrder()
+    // The order that the page still holds is over: an open one would have been found above.
+    if (state.order) core.forgetOrder()
     const entry = state.wish?.entry
     const isSamePrice = entry !== undefined && isQuotedAs(entry, quote)
     core.showQuote(quote, findPackageId(quote, isSamePrice ? entry.packageId : state.packageId))
@@ -92,7 +93,7 @@ export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) 
     const isUnfunded = state.capability.fundsScope === null
     if (isUnfunded && (await recovery.findAll(wanted, isGone).catch(() => false))) return
     if (isGone) {
-      core.withdraw(wanted.versionId)
+      core.removeVersion(wanted.versionId)
       return core.warn(serverCode === 'source_version_changed' ? '故事版本已更新，请刷新后重新选择。' : CLOSED)
     }
     const isCounting = COUNTING_CODES.includes(serverCode)

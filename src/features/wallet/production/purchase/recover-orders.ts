@@ -25,8 +25,9 @@ const isRefused = (error: unknown): boolean => [401, 403].includes(failureFacts(
 export type OrderRecovery = ReturnType<typeof createOrderRecovery>
 
 /**
- * Keeps the buyer's wish for the story. Before anything is sold: has an earlier one come to an order? All answers are true when
- * the page has to stop there. They fail when it can't be read what was written down.
+ * Keeps the buyer's wish, and finds the order that an earlier one has led to. `recover`, `recoverAt` and `findAll` answer true
+ * when the page shows such an order, or why it couldn't look for one: nothing may be sold then. They fail when the phone's notes
+ * can't be read.
  */
 export function createOrderRecovery(core: PurchaseCore, replacedOrderId: string) {
   const state: PurchaseOf<'wish' | 'lookedUp' | 'foundOrders'> = core.state
@@ -41,13 +42,13 @@ export function createOrderRecovery(core: PurchaseCore, replacedOrderId: string)
     state.foundOrders = []
   }
 
-  /** Nothing has come of it, or its order is over. */
+  /** It has led to no order, or to one that is over. */
   function forgetWish(): void {
     if (state.wish) removeProductionSubmission(state.wish.key, state.wish.entry.idempotencyKey)
     state.wish = null
   }
 
-  /** Among the wishes for these funds. */
+  /** Looks for the wish among those that `key` names, and asks the server for its order. */
   async function recoverAt(key: string, { storyId, versionId }: StoryVersion): Promise<boolean> {
     const isCurrent = begin()
     const entry = findProductionSubmission(key, storyId, versionId)
@@ -89,7 +90,7 @@ export function createOrderRecovery(core: PurchaseCore, replacedOrderId: string)
     core.holdEarlier(orderId, FOUND)
   }
 
-  /** While nobody knows which funds are in use: among all wishes, and only to be looked at. */
+  /** While it isn't known whether real or test funds are in use: looks among the wishes for both. Their orders can only be read. */
   async function findAll(wanted: StoryVersion, isGone = false): Promise<boolean> {
     const isLatest = begin()
     const origin = apiBaseUrl()
@@ -98,7 +99,7 @@ export function createOrderRecovery(core: PurchaseCore, replacedOrderId: string)
       forgetFound()
       return false
     }
-    if (isGone) core.withdraw(wanted.versionId)
+    if (isGone) core.removeVersion(wanted.versionId)
     if (wanted.versionId !== state.versionId) core.offerOthers()
     core.dropQuote()
     core.forgetOrder()
@@ -163,7 +164,7 @@ export function createOrderRecovery(core: PurchaseCore, replacedOrderId: string)
     keepFoundIn(fundsScope: FundsScope): void {
       state.foundOrders = state.foundOrders.filter((one) => one.fundsScope === fundsScope)
     },
-    /** Writes it down, and gives the one that counts: that may be an earlier one, unless `replaced` names it. */
+    /** Stores `next` on the phone, and gives the wish that counts: an earlier one for this story stays, unless it is `replaced`. */
     noteWish(key: string, next: ProductionSubmission, replaced?: ProductionSubmission): ProductionSubmission {
       const entry = saveProductionSubmission(key, next, replaced?.idempotencyKey)
       state.wish = { key, entry, isUnresolved: false }
