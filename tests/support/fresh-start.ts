@@ -8,6 +8,7 @@ if (typeof window !== 'undefined') {
   const { getConsumerSession } = await import('@/api/consumer-auth')
   const { getAccountState } = await import('@/features/account/account-state')
   const { takePendingDeepLink } = await import('@/features/account/pending-deep-link')
+  const { createSmsCooldowns, smsWaits } = await import('@/features/account/sms-cooldowns')
   const { restoreLoginIdentity } = await import('@/features/account/session-guard')
   const { createMinorModeState, minorMode } = await import('@/features/minor-mode/minor-mode-state')
   const { archiveWork } = await import('@/features/create/chat/voice/archive/archive-work')
@@ -29,12 +30,15 @@ if (typeof window !== 'undefined') {
     // file before has used them or not.
     stopRestoring = getAccountState().subscribe(restoreLoginIdentity)
     Object.assign(minorMode.state, createMinorModeState().state)
+    // Codes that were asked for at a posed time would hold up others for days.
+    Object.assign(smsWaits, { byPhone: createSmsCooldowns(), passwordEndMs: 0 })
     takePendingDeepLink()
     messages.hideToast()
     tellFirstPicture()
     setPermissionForeground(true)
     if (!isAppVisible()) emitAppVisibility('visible')
     window.localStorage.clear()
+    window.sessionStorage.clear()
     // Else the chat of the file before is looked for, which this file's back end has never had.
     forgetRecordsInMemory()
     // A run that was to start by a posed clock never does, and holds up the next.
@@ -44,6 +48,8 @@ if (typeof window !== 'undefined') {
   afterAll(() => {
     stopRestoring()
     vi.useRealTimers()
+    // Else the next file's modules are still loaded as for a browser, for instance.
+    vi.unstubAllGlobals()
     // Vue complains of those that a test has closed itself.
     const warn = vi.spyOn(console, 'warn').mockReturnValue()
     shared.unmountAll?.()

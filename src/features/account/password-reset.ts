@@ -12,7 +12,7 @@ import {
   type SmsChallengeIssue,
 } from './sign-in-decode'
 import { mapSmsChallengeFailure } from './sign-in-failures'
-import { secondsUntil } from './sms-cooldowns'
+import { secondsUntil, smsWaits } from './sms-cooldowns'
 
 /** Packs the code for the next page; nothing is sent. */
 export async function verifyResetCode(
@@ -89,10 +89,8 @@ async function finishReset(reply: unknown): Promise<AccountResult<PasswordResetR
  */
 const endSession = (): Promise<void> => clearAccountClosureRecovery().catch(() => undefined)
 
-let nextCodeAtMs = 0
-
 export function getCurrentPasswordResetCooldownRemaining(): number {
-  return secondsUntil(nextCodeAtMs)
+  return secondsUntil(smsWaits.passwordEndMs)
 }
 
 /** Sends a code to the signed-in person's phone. */
@@ -103,7 +101,7 @@ export async function sendCurrentPasswordResetCode(): Promise<AccountResult<SmsC
     const path = '/api/v1/auth/password/reset/current-challenge'
     const { data } = await getConsumerApiClient().request(path, { method: 'POST' })
     const challenge = decodeCurrentChallenge(data)
-    nextCodeAtMs = Date.now() + challenge.cooldownSeconds * 1000
+    smsWaits.passwordEndMs = Date.now() + challenge.cooldownSeconds * 1000
     return { ok: true, data: challenge }
   } catch (error) {
     return mapSmsChallengeFailure(error)

@@ -10,12 +10,10 @@ import { checkCooldown, checkPhone, phoneE164Of } from './credential-rules'
 import { captureSignInService } from './sign-in-attempt'
 import { smsChallengeSchema, type SmsChallengeIssue } from './sign-in-decode'
 import { mapSmsChallengeFailure } from './sign-in-failures'
-import { createSmsCooldowns, normalizePhone, secondsUntil } from './sms-cooldowns'
+import { normalizePhone, secondsUntil, smsWaits } from './sms-cooldowns'
 
 /** "login" also registers; pages use the other two for a forgotten password and a new phone number. */
 export type SmsPurpose = 'login' | 'reset' | 'phone_change' | (string & {})
-
-const cooldowns = createSmsCooldowns()
 
 const NOTE = 'account.sentSmsCode'
 const sentSmsCodeSchema = v.object({
@@ -57,7 +55,7 @@ export function forgetSentSmsCode(): void {
 export function getSmsCooldownRemaining(phone: string): number {
   const sent = readNote()
   const noted = sent && normalizePhone(sent.phone) === normalizePhone(phone) ? secondsUntil(sent.nextAtMs) : 0
-  return Math.max(cooldowns.remainingSeconds(phone), noted)
+  return Math.max(smsWaits.byPhone.remainingSeconds(phone), noted)
 }
 
 export async function sendSmsCode(phone: string, purpose: SmsPurpose): Promise<AccountResult<SmsChallengeIssue>> {
@@ -66,7 +64,7 @@ export async function sendSmsCode(phone: string, purpose: SmsPurpose): Promise<A
   try {
     const handle = purpose === 'phone_change' ? consumerLaneClients.capture() : await captureSignInService(phone)
     const data = decode(smsChallengeSchema, await requestChallenge(handle, phone, purpose))
-    cooldowns.start(phone, Date.now(), data.cooldownSeconds)
+    smsWaits.byPhone.start(phone, Date.now(), data.cooldownSeconds)
     const nextAtMs = Date.now() + data.cooldownSeconds * 1000
     const endsAtMs = Math.max(nextAtMs, Date.parse(data.expiresAt) || 0)
     steadyWindowStorage.set(NOTE, { phone, purpose, challengeId: data.challengeId, nextAtMs, endsAtMs })

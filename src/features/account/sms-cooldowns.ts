@@ -26,3 +26,10 @@ export function createSmsCooldowns(): SmsCooldowns {
     },
   }
 }
+
+/** Until when the service sends no further code, as far as this phone has asked for one since its start. */
+export const smsWaits = {
+  byPhone: createSmsCooldowns(),
+  /** For a new password of whoever is signed in. */
+  passwordEndMs: 0,
+}
