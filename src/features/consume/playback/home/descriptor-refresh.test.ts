@@ -56,6 +56,18 @@ it.each(['http_403', 'auth_expired'])(
   },
 )
 
+it('asks for another address when its viewer comes back after two were refused', async () => {
+  const refuseTwo = (sourceUrl: string) => (/-[12]\.mp4$/.test(sourceUrl) ? 'http_403' : 'more')
+  const { feed, video } = openHomeFeed([sampleEntry('rain')], {}, refuseTwo)
+  feed.activate(0)
+  await pass(2000)
+  expect(feed.getSnapshot().message).toBe('播放地址已失效，请重试')
+  feed.hide(true)
+  feed.show()
+  await pass(2000)
+  expect(video.shown()).toBe('rain-3 at 1, playing')
+})
+
 it.each<[string, (fresh: PlaybackDescriptor) => PlaybackDescriptor | null]>([
   ['nothing', () => null],
   ['another video', () => samplePreview('night')],

@@ -165,6 +165,8 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
   function giveUp(): void {
     core.recovery.clear()
     place.forget()
+    // A viewer who comes back may have one more address.
+    lastRefreshed = undefined
     core.unbindPlayer()
     fail('automatic_refresh_exhausted', '播放地址已失效，请重试')
   }
