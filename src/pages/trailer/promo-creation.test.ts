@@ -154,7 +154,7 @@ async function makeFilms(seed: number, { awayRate = 0, losesBatches = 0 } = {}):
     const isWild = step < 40 && losesBatches === 0
     lossRate = isWild ? 0.35 : 0
     curiosity -= 1
-    if (losesBatches > 0) showPictures()
+    showPictures()
     pressSomething(curiosity > 0 ? 0.3 : isWild ? 0.8 : 0.95)
     if (isWild && awayRate > 0 && chance.isIn(awayRate)) await lookElsewhere(chance.pick([50, 500, 5000]) ?? 0)
     await pass(chance.pick([200, 1000, 3000, 6000]) ?? 0)
