@@ -54,7 +54,7 @@ export function createPurchaseCore(captureVisit: () => () => boolean) {
     state.notice = { kind: canRetry ? 'failure' : 'problem', text }
   }
 
-  /** Nothing is shown any more. */
+  /** Empties the page. */
   function clear(): void {
     select(null)
     Object.assign(state, NOTHING_READ)
@@ -79,19 +79,19 @@ export function createPurchaseCore(captureVisit: () => () => boolean) {
       state.sources = state.sources.filter((one) => one.versionId !== versionId)
       select(null, { keepsFound: true, keepsWish: true })
     },
-    /** The story that was asked for can't be shown. */
+    /** The requested story can't be bought: its author chooses among their others. */
     offerOthers(): void {
       select(null, { keepsFound: true })
       state.isRequestMissing = true
     },
 
-    /** Without a package, the one that was chosen stays. */
+    /** The chosen package stays, unless `packageId` names another one. */
     showQuote(quote: ProductionQuote, packageId = state.packageId): void {
       state.quote = quote
       state.packageId = packageId
       state.notice = null
     },
-    /** Its package is chosen again when the next quote has it. */
+    /** `packageId` stays: the next quote may have that package, too. */
     dropQuote: (): void => void (state.quote = null),
     choosePackage(packageId: string): void {
       state.packageId = packageId
@@ -127,7 +127,7 @@ export function createPurchaseCore(captureVisit: () => () => boolean) {
       const methods = await listPaymentMethods(capability, isWalletPaymentClient('production-service'))
       if (isCurrent()) state.methods = methods
     },
-    /** Nothing is shown any more but why. */
+    /** Empties the page, and tells the buyer why. */
     startOver(text: string): void {
       clear()
       warn(text)

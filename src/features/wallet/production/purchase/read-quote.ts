@@ -55,7 +55,7 @@ export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) 
     if (key && (await recovery.recoverAt(key, wanted))) return
     if (!isCurrent()) return
     const asked = fetchProductionQuote(wanted.versionId)
-    // Nobody waits for a price that isn't needed.
+    // Nobody hears its failure when the story turns out to be filmed already.
     asked.catch(() => undefined)
     const production = await findStoryProduction({ assetId: wanted.storyId, versionId: wanted.versionId })
     if (!isCurrent()) return
@@ -89,7 +89,7 @@ export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) 
     const { status = 0, serverCode = '' } = failureFacts(error)
     if (status === 401 || status === 403 || FORBIDDEN_CODES.includes(serverCode)) return core.startOver(CLOSED)
     const isGone = status === 404 || GONE_CODES.includes(serverCode)
-    // What was written down may be what can't be read.
+    // The phone's own notes may be what couldn't be read.
     const isUnfunded = state.capability.fundsScope === null
     if (isUnfunded && (await recovery.findAll(wanted, isGone).catch(() => false))) return
     if (isGone) {
