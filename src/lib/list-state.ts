@@ -1,4 +1,5 @@
 import { pause } from './pause'
+
 export const REFRESH_FAILED_TOAST = '刷新失败，请检查网络'
 
 export type ListLoadState = 'ready' | 'loading' | 'error' | 'empty'

@@ -1,4 +1,5 @@
 import { pause } from './pause'
+
 const PAUSES_MS = [400, 800, 1600]
 
 /**

@@ -1,4 +1,5 @@
 import { pause } from '@/lib/pause'
+
 export interface SocketRequest {
   url: string
   /** The way in which both sides speak. */

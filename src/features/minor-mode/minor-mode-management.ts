@@ -1,4 +1,4 @@
-import { isRefusal } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { decode } from '@/lib/decode'
@@ -47,7 +47,7 @@ export async function manageMinorMode(change: MinorModeChange): Promise<void> {
     state.epoch += 1
     applyMinorModeStatus(reply, state.subject)
   } catch (error) {
-    if (!isCurrent() || isRefusal(error, [408, 409])) throw error
+    if (!isCurrent() || hasServerDecided(error)) throw error
     unsettled = attempt
     const status = await readFresh(isCurrent)
     unsettled = undefined
@@ -72,6 +72,15 @@ async function send(change: MinorModeChange): Promise<MinorModeReply> {
   const { data } = await getConsumerApiClient().request(path, { method: 'POST', body })
   if (data === undefined || data === null) throw new Error('missing_minor_mode_status')
   return decode(minorModeReplySchema, data)
+}
+
+/**
+ * After a 408 or a 409 the change may have been made. When the session can't be renewed the error may carry the 200 of that
+ * renewal: the change itself was refused with a 401.
+ */
+function hasServerDecided(error: unknown): boolean {
+  const { status = 500 } = failureFacts(error)
+  return status < 500 && status !== 408 && status !== 409
 }
 
 async function readFresh(isCurrent: () => boolean): Promise<MinorModeReply> {

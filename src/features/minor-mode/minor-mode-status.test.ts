@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { apiBaseUrl } from '@/api/service-runtime'
 import { openAccountApp, signInAs, type AccountApp } from '../../../tests/support/account-app'
 import { readMinorModeSubject, writeMinorModeSubject } from './marker'
 import type { MinorModeReply } from './minor-mode-decode'
 import { isRouteAllowedInMinorMode, minorModeRedirect } from './minor-mode-gate'
+import { manageMinorMode } from './minor-mode-management'
 import {
   createMinorModeState,
   minorMode,
@@ -26,9 +28,15 @@ const off: MinorModeReply = { ...on, enabled: false }
 
 let app: AccountApp
 let status: MinorModeReply | undefined
+let refusal: number
 beforeEach(() => {
   status = off
-  app = openAccountApp({ '/api/v1/minor-mode': () => (status ? { data: status } : { status: 500, error: 'down' }) })
+  app = openAccountApp({
+    '/api/v1/minor-mode': () => (status ? { data: status } : { status: 500, error: 'down' }),
+    '/api/v1/minor-mode/manage': () => ({ status: refusal, error: 'refused' }),
+    // The service renews no session, and names no error.
+    '/api/v1/auth/refresh': () => ({ data: {} }),
+  })
 })
 afterEach(() => {
   app.close()
@@ -76,6 +84,21 @@ describe('applying a status', () => {
     applyMinorModeStatus(off, 'ana')
     expect(window.localStorage.length).toBe(0)
   })
+})
+
+it.each([
+  [401, false],
+  [403, false],
+  [408, true],
+  [409, true],
+  [429, false],
+  [503, true],
+])('after a change was answered with %i, asks whether it was made: %s', async (answer, isAsked) => {
+  status = on
+  refusal = answer
+  signInAs('ana')
+  await expect(manageMinorMode({ action: 'disable', pin: '2580' })).rejects.toThrow(ApiClientError)
+  expect(app.sent.some(({ path }) => path === '/api/v1/minor-mode')).toBe(isAsked)
 })
 
 describe('the pages that may open', () => {

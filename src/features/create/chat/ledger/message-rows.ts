@@ -54,7 +54,6 @@ const FAILURE_LABELS: Readonly<Record<string, string>> = {
   creation_points_required: '积分不足，内容已保留',
   creation_chat_empty_reply: '暂时没有收到回复',
 }
-/** The reply was begun, so its row can still say what went wrong. */
 
 export const userRowId = (turn: PendingTurn): string => `u-${messageIdOf(turn)}`
 export const replyRowId = ({ clientRequestId }: PendingTurn): string => `ai-${clientRequestId}`

@@ -17,7 +17,6 @@ export interface InvitationAlbum {
   save(path: string): Promise<void>
 }
 
-/** An album may never answer. */
 const CANCELLED: InvitationSaveOutcome = { status: 'cancelled', message: '已取消保存' }
 const SAVED = { app: '邀请函已保存到相册', browser: '已发起邀请函下载，请查看浏览器下载记录' }
 

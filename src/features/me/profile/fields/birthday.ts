@@ -1,4 +1,5 @@
 import { twoDigits } from '@/lib/date-time'
+
 interface Day {
   year: number
   month: number

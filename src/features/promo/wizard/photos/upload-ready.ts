@@ -1,4 +1,5 @@
 import { isFrameMarker } from '@/lib/picture-head'
+
 const startsWith = (bytes: Uint8Array, text: string): boolean =>
   text.split('').every((character, at) => bytes[at] === character.charCodeAt(0))
 

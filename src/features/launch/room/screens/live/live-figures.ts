@@ -1,4 +1,5 @@
 import { twoDigits } from '@/lib/date-time'
+
 export const HIGHEST_LEVEL = 10
 
 export function movedTone(level: number): 'green' | 'yellow' | 'red' {
