@@ -20,3 +20,18 @@ it('lets whoever opens a document while the consent is being saved read on, and 
   await page.goBack()
   await expect.poll(() => page.url()).toContain(`#${WANTED}`)
 })
+
+it.each(['is lost', 'never comes'])('leads on although the document that was asked for %s', async (fate) => {
+  const { page, service } = await openApp({ phone: 'ios', as: 'linwan', path: WANTED })
+  await page.getByRole('heading', { name: 'AI 服务与数据使用' }).waitFor()
+  await service.fail({ path: '/api/v1/auth/ai-consent', does: 'answer-late', delayMs: 600 })
+  await page.route('**/privacy-policy*.js', async (route) => {
+    await page.waitForTimeout(1200)
+    if (fate === 'is lost') await route.abort()
+  })
+  const accept = page.getByRole('button', { name: '同意并继续' })
+  await accept.tap()
+  await page.getByRole('button', { name: '查看隐私政策' }).tap()
+  if (fate === 'never comes') await accept.tap()
+  await expect.poll(() => page.url()).toContain(`#${WANTED}`)
+})
