@@ -59,6 +59,11 @@ it('always has a place for news', () => {
   ])
 })
 
+it('says that there is no news only when it knows', () => {
+  const rows = buildMessagesHubRows({ ...nothing, areNotificationsKnown: false })
+  expect(rows.map(({ preview }) => preview)).toEqual(['', ''])
+})
+
 it.each<[string, Partial<ConversationSummary>, object]>([
   [
     'as the server names them',

@@ -7,19 +7,23 @@ interface HubLists {
   conversations: readonly ConversationSummary[]
   strangers: readonly ConversationSummary[]
   notifications: readonly NotificationItem[]
+  /** False until they have been read: nobody is told then that there are none. */
+  areNotificationsKnown?: boolean
   friends: readonly FriendEntry[]
   now: number
 }
 
 /** What others did, then who wrote last, then everything else. */
-export function buildMessagesHubRows({ conversations, strangers, notifications, friends, now }: HubLists): HubRow[] {
+export function buildMessagesHubRows(lists: HubLists): HubRow[] {
+  const { conversations, strangers, notifications, areNotificationsKnown = true, friends, now } = lists
+  const nothing = areNotificationsKnown ? '暂无消息' : ''
   const isInteraction = ({ kind }: NotificationItem): boolean => kind === 'interaction'
   const people = [...conversations, ...strangers]
     .map((conversation) => ({ conversation, atMs: Date.parse(conversation.lastMessageAt ?? '') || 0 }))
     .sort((one, other) => other.atMs - one.atMs)
   return [
     {
-      ...summaryOf(notifications.filter(isInteraction), now),
+      ...summaryOf(notifications.filter(isInteraction), nothing, now),
       id: 'notification-interaction',
       title: '互动消息',
       target: 'message-reactions',
@@ -30,6 +34,7 @@ export function buildMessagesHubRows({ conversations, strangers, notifications, 
     {
       ...summaryOf(
         notifications.filter((notification) => !isInteraction(notification)),
+        nothing,
         now,
       ),
       id: 'notification-system',
@@ -41,11 +46,11 @@ export function buildMessagesHubRows({ conversations, strangers, notifications, 
   ]
 }
 
-function summaryOf(notifications: readonly NotificationItem[], now: number) {
+function summaryOf(notifications: readonly NotificationItem[], nothing: string, now: number) {
   const [first, ...others] = notifications
   const latest = others.reduce((newest, other) => (newest && other.cursor > newest.cursor ? other : newest), first)
   return {
-    preview: latest ? notificationText(latest).title : '暂无消息',
+    preview: latest ? notificationText(latest).title : nothing,
     time: formatHubTime(latest?.createdAt, now),
     badge: notifications.filter(({ readAt }) => readAt === null).length,
     badgeMeaning: 'unread' as const,

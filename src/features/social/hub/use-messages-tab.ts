@@ -2,7 +2,7 @@ import { computed, onScopeDispose } from 'vue'
 import { subscribeSessionChanges } from '@/features/account/session-currency'
 import { onPersonBlocked } from '@/features/support/blocked-people'
 import { expectPage, onShow, usePage } from '@/platform/page-host'
-import { inboxHubPhase } from '../inbox/inbox-hub'
+import { EMPTY_HUB, inboxHubPhase } from '../inbox/inbox-hub'
 import { inboxLists } from '../inbox/inbox-lists'
 import { knownReads } from '../inbox/known-reads'
 import { createInboxListSnapshots } from '../inbox/list-snapshots'
@@ -85,6 +85,7 @@ export function useMessagesTab() {
     view,
     hub: shownHub,
     phase: computed(() => (view.value.ready ? inboxHubPhase(shownHub.value, false) : 'loading')),
+    areNotificationsKnown: computed(() => view.value.hub.notifications !== EMPTY_HUB.notifications),
     now: usePageClock(),
     navigate,
     openingFriendId: direct.openingUserId,

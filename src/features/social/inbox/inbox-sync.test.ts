@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { EMPTY_HUB, inboxHubPhase, inboxUnreadTotal } from './inbox-hub'
 import type { ConversationPage } from './inbox-pages'
 import type { ConversationSummary, NotificationItem } from './inbox-records'
@@ -96,4 +96,28 @@ it('keeps the rows of a list that could not be read', async () => {
   expect(sync.snapshot().hub).toMatchObject({ conversations: [{ conversationId: 'a' }], conversationError: '坏了' })
   await sync.refresh()
   expect(sync.snapshot().hub).toMatchObject({ conversations: [], conversationError: '' })
+})
+
+it('shows a list of an older reading until the newer one brings it, and no failure of the older one', async () => {
+  const news = later<InboxResult<{ items: NotificationItem[] }>>()
+  const [late, lost] = [later<InboxResult<ConversationPage>>(), later<InboxResult<ConversationPage>>()]
+  let [nowMs, reading] = [0, 0]
+  vi.spyOn(performance, 'now').mockImplementation(() => nowMs)
+  const sync = createInboxSyncController({
+    readAccountKey: () => 'me',
+    fetchConversations: () => ((reading += 1) === 1 ? late : lost).promise,
+    fetchNotifications: () => (reading === 1 ? news.promise : Promise.resolve({ ok: true, data: { items: [] } })),
+  })
+  const first = sync.refresh()
+  nowMs = 2000
+  const second = sync.refresh()
+  news.answer(inboxFailure('unknown', '坏了', true))
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(sync.snapshot().hub.notificationError).toBe('')
+  late.answer(page(row('a', 3)))
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(sync.snapshot().hub.conversations).toHaveLength(1)
+  lost.answer(inboxFailure('unknown', '坏了', true))
+  await Promise.all([first, second])
+  expect(sync.snapshot().hub).toMatchObject({ conversations: [{ conversationId: 'a' }], conversationError: '坏了' })
 })

@@ -46,6 +46,8 @@ export function createInboxSyncController(options: InboxSyncOptions) {
   const { readAccountKey, snapshot: port, onChange } = options
   const state = shallowRef(stateFor(readAccountKey()))
   let generation = 0
+  /** Which reading each list is from. */
+  const told = { conversations: 0, notifications: 0 }
   let newest: { beganAtMs: number; done: Promise<void> } | undefined
 
   function change(next: Partial<InboxSyncState>): void {
@@ -68,18 +70,26 @@ export function createInboxSyncController(options: InboxSyncOptions) {
     const key = state.value.accountKey
     change({ refreshing: true })
 
-    const take = async <T>(fetching: () => Promise<InboxResult<T>>, trouble: string, toUpdate: ToUpdate<T>) => {
+    async function take<T>(
+      list: keyof typeof told,
+      fetching: () => Promise<InboxResult<T>>,
+      trouble: string,
+      toUpdate: ToUpdate<T>,
+    ): Promise<InboxResult<T>> {
       const result = await fetching().catch(() => inboxFailure('unknown', trouble, true))
       if (readAccountKey() !== key) syncSession()
-      // A key never returns. Older lists count until a newer one comes.
-      if (state.value.accountKey === key) {
-        change({ hub: mergeInboxHub(state.value.hub, { generation: own, ...toUpdate(result) }) })
-      }
+      // An older list counts until a newer one comes. That it couldn't be read says nothing while another one is under way.
+      const isNews = result.ok ? own > told[list] : own === generation
+      // A key never returns.
+      if (!isNews || state.value.accountKey !== key) return result
+      if (result.ok) told[list] = own
+      const { hub } = state.value
+      change({ hub: mergeInboxHub(hub, { generation: Math.max(own, hub.generation), ...toUpdate(result) }) })
       return result
     }
     const [conversations, notifications] = await Promise.all([
-      take(options.fetchConversations, '会话读取失败，请重试', (result) => ({ conversations: result })),
-      take(options.fetchNotifications, '通知读取失败，请重试', (result) => ({ notifications: result })),
+      take('conversations', options.fetchConversations, '会话读取失败，请重试', (conversations) => ({ conversations })),
+      take('notifications', options.fetchNotifications, '通知读取失败，请重试', (notifications) => ({ notifications })),
     ])
     if (own !== generation) return newest?.done
     if (port) keep(port, conversations, notifications)
