@@ -144,7 +144,9 @@ it('tells that pictures are slow, and waits for none that never answers', async 
   expect(tab.hub.notice.value).toBe('')
   await pass(1)
   expect([tab.shown(), tab.hub.notice.value]).toEqual([undefined, '图片加载较慢，请稍候或重试'])
-  await pass(8500)
+  await pass(1500)
+  expect([tab.shown(), tab.hub.notice.value]).toEqual([['a'], ''])
+  await pass(7000)
   expect([tab.shown(), tab.hub.notice.value]).toEqual([['a'], '部分图片加载失败'])
 })
 

@@ -6,6 +6,8 @@ import type { HubView } from './visible-assets'
 
 /** A tap is told a moment after the finger has left. */
 const TAP_MS = 100
+/** So long the first rows still wait for pictures that are slow: nothing else would stand there. */
+const FIRST_ROWS_MS = 1500
 
 /** The frames of the messages tab: one that is shown, and behind it at most one that isn't ready yet. */
 export function useHubFrames(source: () => HubFrameData | null, view: () => HubView) {
@@ -34,7 +36,11 @@ export function useHubFrames(source: () => HubFrameData | null, view: () => HubV
       holdTouched()
     }, TAP_MS)
   }
-  onScopeDispose(() => clearTimeout(release))
+  let firstRows: ReturnType<typeof setTimeout> | undefined
+  onScopeDispose(() => {
+    clearTimeout(release)
+    clearTimeout(firstRows)
+  })
 
   watch(frames, holdTouched, { immediate: true })
   watch(frames, (current) => {
@@ -69,8 +75,9 @@ export function useHubFrames(source: () => HubFrameData | null, view: () => HubV
       pending: () => stager.markPending(id),
       slow() {
         slowIds.value.add(id)
-        // What is new isn't held up by a picture. Only the first frame is: nothing else would stand there.
+        clearTimeout(firstRows)
         if (hasShown.value) stager.markReady(id)
+        else firstRows = setTimeout(() => stager.markReady(id), FIRST_ROWS_MS)
       },
       imageFailure: (hasFailed) => void (hasFailed ? failingIds.value.add(id) : failingIds.value.delete(id)),
     }),
