@@ -159,6 +159,18 @@ it('lets no new message wait for long because of a picture', async () => {
   expect([tab.shown(), tab.hub.notice.value]).toEqual([['b', 'a'], ''])
 })
 
+it('pushes no rows from under a finger to tell of a picture', async () => {
+  await openWith('a')
+  expect(tab.hub.notice.value).toBe('')
+  tab.hub.touch()
+  tab.lose('a')
+  await pass()
+  expect(tab.hub.notice.value).toBe('')
+  tab.hub.letGo()
+  await pass(100)
+  expect(tab.hub.notice.value).toBe('部分图片加载失败')
+})
+
 it('forgets what was coming when everything is again as it is shown', async () => {
   await openWith('a')
   tab.show(dataOf(rowOf('b')))

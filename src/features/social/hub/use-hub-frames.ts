@@ -16,23 +16,23 @@ export function useHubFrames(source: () => HubFrameData | null, view: () => HubV
   const slowIds = ref(new Set<number>())
   const failingIds = ref(new Set<number>())
 
-  let isTouched = false
+  const isTouched = ref(false)
   let release: ReturnType<typeof setTimeout> | undefined
 
   /** Rows that are changed under a finger would lose its tap. */
   function holdTouched(): void {
-    const mark = isTouched && hasShown.value ? stager.markPending : stager.markReady
+    const mark = isTouched.value && hasShown.value ? stager.markPending : stager.markReady
     for (const { id } of frames.value) mark(id, 'finger')
   }
   function touch(): void {
     clearTimeout(release)
-    isTouched = true
+    isTouched.value = true
     holdTouched()
   }
   function letGo(): void {
     clearTimeout(release)
     release = setTimeout(() => {
-      isTouched = false
+      isTouched.value = false
       holdTouched()
     }, TAP_MS)
   }
@@ -57,10 +57,12 @@ export function useHubFrames(source: () => HubFrameData | null, view: () => HubV
     { flush: 'sync' },
   )
 
-  const notice = computed(() => {
+  /** It stands above the rows, and would push them from under a finger. */
+  const notice = computed<string>((shown) => (isTouched.value && shown !== undefined ? shown : findNotice()))
+  function findNotice(): string {
     if (!hasShown.value) return slowIds.value.size > 0 ? '图片加载较慢，请稍候或重试' : ''
     return failingIds.value.has(shownId.value ?? 0) ? '部分图片加载失败' : ''
-  })
+  }
 
   return {
     frames,
