@@ -49,6 +49,9 @@ it('draws one age of a chosen person anew, and steps back from that first', asyn
   const props = { preview, confirmed: true, imageReady: true, historyReady: true }
   const sheet = mount(PromoPersonSheet, { props, global: { stubs: { transition: true } } })
   const again = () => sheet.findAll('button').find((button) => button.text() === '重新生成')
+  await sheet.setProps({ batchPending: true })
+  expect(again()?.attributes('disabled')).toBeDefined()
+  await sheet.setProps({ batchPending: false })
   await again()?.trigger('click')
   await sheet.get('textarea').setValue('短发')
   await sheet

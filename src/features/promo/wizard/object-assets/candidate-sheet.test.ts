@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
 import { operation } from '../../workbench/tiles/test-stage'
 import { emptyPreview, previewImage, type PromoCandidatePreview } from './candidate-preview'
-import { candidateAction, readableDefinition, statusMessage } from './candidate-sheet'
+import { candidateAction, canModify, readableDefinition, statusMessage } from './candidate-sheet'
 import PromoCandidateSheet from './PromoCandidateSheet.vue'
 import { prop } from './test-assets'
 
@@ -47,6 +47,10 @@ it.each([
   ['继续整套确认', 'continue', true, preview(), { batchPending: true }],
 ] as const)('offers "%s" (%s), enabled: %s', (label, intent, isEnabled, shown, facts) => {
   expect(candidateAction({ preview: shown, ...facts })).toMatchObject({ label, intent, isDisabled: !isEnabled })
+})
+
+it('sells no other picture that could not be chosen yet', () => {
+  expect([false, true].map((batchPending) => canModify({ preview: preview(), batchPending }))).toEqual([true, false])
 })
 
 it('offers nothing for what can only be looked at, and speaks to people only', () => {

@@ -85,11 +85,17 @@ function confirmLabel(facts: CandidateSheetFacts): string {
   return isPreparing(facts) ? '准备中…' : (facts.confirmLabel ?? '确认使用')
 }
 
-/** Another picture can be drawn after this one. */
-export function canModify({ preview, imageReady, personConfirmationPending }: CandidateSheetFacts): boolean {
+/** Another picture can be drawn after this one. It costs points, so it must be possible to choose it then. */
+export function canModify(facts: CandidateSheetFacts): boolean {
+  const { preview, imageReady, personConfirmationPending, batchPending } = facts
   const isOpen = !preview.readOnly || (preview.adopted && imageReady === true)
   return (
-    !personConfirmationPending && isOpen && preview.canModify && preview.phase === 'ready' && areImagesUsable(preview)
+    !personConfirmationPending &&
+    !batchPending &&
+    isOpen &&
+    preview.canModify &&
+    preview.phase === 'ready' &&
+    areImagesUsable(preview)
   )
 }
 
