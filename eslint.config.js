@@ -11,6 +11,33 @@ const circle = {
   selector: 'CallExpression[callee.name="goBackOr"] CallExpression[callee.name="openPage"]',
   message: 'The way back from that page would lead here again. Use goUp.',
 }
+// A list lacks the statuses and codes that a server will invent, and what was refused would count as unheard of for ever.
+const STATUS = 'Literal[raw=/^[45]\\d\\d$/]'
+const statuses = {
+  selector: ['400', '422']
+    .flatMap((one) => [`Literal[raw="${one}"] ~ ${STATUS}`, `${STATUS} ~ Literal[raw="${one}"]`])
+    .map((neighbours) => `ArrayExpression > ${neighbours}`)
+    .join(', '),
+  message: 'Whether a request was refused is asked of isRefusal. Tables only give the words.',
+}
+const LISTS_OF_STATUSES = [
+  // What an answer to one read says of it.
+  'src/features/consume/search/search-store.ts',
+  'src/features/promo/characters/person-reads.ts',
+  // That nobody is signed in, or may do so, says nothing about a payment.
+  'src/features/wallet/app-store/settlement-calls.ts',
+  // Words.
+  'src/features/create/publishing/covers/map-cover-generation-failure.ts',
+  // Still to be moved.
+  'src/features/consume/reader/progress/submit-reading-progress.ts',
+  'src/features/create/chat/conversation/chat-errors.ts',
+  'src/features/create/tab/story/creation-error-text.ts',
+  'src/features/launch/apply/submission-results.ts',
+  'src/features/promo/creations/preparation-client/client-core.ts',
+  'src/features/promo/creations/preparation-client/drafts.ts',
+  'src/features/promo/wizard/preparation/character-review-api.ts',
+  'src/features/promo/workbench/controller/batch-confirmation.ts',
+]
 
 // .vue files, for their templates. Of the other scripts only what oxlint can't check: it reads them faster.
 export default [
@@ -19,14 +46,15 @@ export default [
     files: ['src/**/*.ts'],
     languageOptions: { parser },
     linterOptions: { reportUnusedDisableDirectives: 'off' },
-    rules: { 'no-restricted-syntax': ['error', lookbehind, circle] },
+    rules: { 'no-restricted-syntax': ['error', lookbehind, circle, statuses] },
   },
+  { files: LISTS_OF_STATUSES, rules: { 'no-restricted-syntax': ['error', lookbehind, circle] } },
   ...vue.configs['flat/essential'],
   {
     files: ['**/*.vue'],
     languageOptions: { parserOptions: { parser } },
     rules: {
-      'no-restricted-syntax': ['error', lookbehind, circle],
+      'no-restricted-syntax': ['error', lookbehind, circle, statuses],
       'vue/no-restricted-syntax': ['error', circle],
       'vue/multi-word-component-names': 'off',
       'vue/no-undef-components': 'error',

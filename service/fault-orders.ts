@@ -9,7 +9,14 @@ const where = {
 }
 
 export const faultSchema = v.variant('does', [
-  v.strictObject({ ...where, does: v.literal('refuse'), status: v.number(), code: v.optional(v.string()) }),
+  v.strictObject({
+    ...where,
+    does: v.literal('refuse'),
+    status: v.number(),
+    code: v.optional(v.string()),
+    /** The same method, path and body get the same answer ever after, also when no order stands any more. */
+    isFinal: v.optional(v.boolean()),
+  }),
   v.strictObject({ ...where, does: v.literal('hang') }),
   v.strictObject({ ...where, does: v.literal('answer-late'), delayMs: v.number() }),
   /** The answer trickles in. */
@@ -30,6 +37,8 @@ export const moodOrderSchema = v.variant('mood', [
 
 export type FaultOrder = v.InferInput<typeof faultSchema>
 export type Fault = v.InferOutput<typeof faultSchema> & { id: string; orderedAtMs: number }
+
+export type FinalRefusal = Pick<Extract<Fault, { does: 'refuse' }>, 'status' | 'code'>
 
 export interface MoodReply {
   text: string

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import * as v from 'valibot'
-import { faultSchema, moodOrderSchema, type Fault } from './fault-orders'
+import { faultSchema, moodOrderSchema, type Fault, type FinalRefusal } from './fault-orders'
 import { givenAtMs } from './media-addresses'
 import { createMood } from './mood'
 import type { Routes } from './router'
@@ -10,10 +10,13 @@ import type { World } from './world'
 
 /** Answers a request the way it was ordered at `/dev/faults`, or as usual. */
 export async function strike(request: Request, world: World, answer: () => Promise<Response>): Promise<Response> {
+  const repeated = world.finalRefusals.size > 0 && world.finalRefusals.get(await contentOf(request))
+  if (repeated) return refuse(repeated)
   const fault = takeFault(request, world)
   switch (fault?.does) {
     case 'refuse':
-      return refused(new Refusal(fault.status, fault.code ?? 'internal_error'))
+      if (fault.isFinal) world.finalRefusals.set(await contentOf(request), fault)
+      return refuse(fault)
     case 'hang':
       return new Promise((resolve) => request.signal.addEventListener('abort', () => resolve(Response.error())))
     case 'answer-late': {
@@ -33,6 +36,14 @@ export async function strike(request: Request, world: World, answer: () => Promi
     case undefined:
       return answer()
   }
+}
+
+const refuse = ({ status, code = 'internal_error' }: FinalRefusal): Response => refused(new Refusal(status, code))
+
+/** Two requests with the same one ask for the same thing. */
+async function contentOf(request: Request): Promise<string> {
+  const { pathname, search } = new URL(request.url)
+  return `${request.method} ${pathname}${search} ${await request.clone().text()}`
 }
 
 function slowDown({ body, status, headers }: Response, bytesPerSecond: number): Response {
@@ -88,6 +99,7 @@ export const faultRoutes: Routes = {
     world.mood = order.output.mood === 'real-life' ? createMood(order.output.seed) : undefined
     return success(order.output)
   },
+  /** What was refused for good stays so. */
   'DELETE /dev/faults': ({ world }) => {
     world.faults.length = 0
     return success({})

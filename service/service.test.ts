@@ -104,6 +104,25 @@ it('fails the calls that a fault names, as often as it says', async () => {
   expect(await refresh('unknown')).toBe('invalid_refresh_token')
 })
 
+it('refuses the same thing again, and nothing else, after a final refusal', async () => {
+  const { ask } = openBackEnd()
+  const askForCode = (clientRequestId: string) =>
+    ask('POST', '/api/v1/auth/challenges', { realm: 'consumer', purpose: 'login', phoneE164, clientRequestId })
+  const order: FaultOrder = {
+    path: '/api/v1/*',
+    does: 'refuse',
+    status: 409,
+    code: 'not_today',
+    isFinal: true,
+    times: 1,
+  }
+  await ask('POST', '/dev/faults', order)
+  expect(await askForCode('first')).toBe('not_today')
+  await ask('DELETE', '/dev/faults')
+  expect(await askForCode('second')).toMatchObject({ challengeId: expect.any(String) })
+  expect(await askForCode('first')).toBe('not_today')
+})
+
 it.each([
   { does: 'drop-request', isSent: false },
   { does: 'drop-answer', isSent: true },

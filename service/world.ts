@@ -8,7 +8,7 @@ import type { AccountSettings } from './own-account/account-settings'
 import type { AnnouncedUpdate } from './own-account/announced-update'
 import type { PromoVideo, Story } from './catalogue/work'
 import { ownerIdOf, works } from './catalogue/works'
-import type { Fault, Mood } from './fault-orders'
+import type { Fault, FinalRefusal, Mood } from './fault-orders'
 import type { KeptComment, ReadingProgress } from './kept-activity'
 import { findSamplePerson, strangers, type Person } from './people'
 import type { Thread } from './social/messages/kept-thread'
@@ -155,6 +155,8 @@ export interface World {
   sessions: Map<string, Session>
   challenges: Map<string, Challenge>
   faults: Fault[]
+  /** By method, path and body. */
+  finalRefusals: Map<string, FinalRefusal>
   /** At its best without one. */
   mood?: Mood
   accessTokenSeconds: number
@@ -243,6 +245,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     profilePictures: new Map(),
     challenges: new Map(),
     faults: [],
+    finalRefusals: new Map(),
     accessTokenSeconds: 15 * 60,
     aiConsents: new Set(),
     points: createPointsBook(),

@@ -102,7 +102,7 @@ const NO_ANSWER_CODES: readonly ApiErrorCode[] = ['timeout', 'aborted', 'network
 /** True when the server may have done what it was asked, although the request has failed. */
 export function isOutcomeUnknown(error: unknown): boolean {
   const { status } = failureFacts(error)
-  if (status !== undefined) return status === 408 || status >= 500
+  if (status !== undefined) return status === 408 || status === 429 || status >= 500
   return !(error instanceof ApiClientError) || NO_ANSWER_CODES.includes(error.code)
 }
 

@@ -3,6 +3,7 @@ import type { Chance } from './chance'
 
 type Where = Pick<FaultOrder, 'path' | 'method'>
 const STATUSES = [403, 409, 429, 500, 503]
+const REFUSING_STATUSES = [400, 403, 404, 409, 410, 412, 422, 423, 451]
 
 /** The next of these calls is refused, loses its answer or gets it late. */
 export async function spoilCall(
@@ -20,4 +21,15 @@ export async function spoilCall(
   ]
   const fault = chance.pick(faults)
   if (fault) await phone.fail(fault)
+}
+
+/** The next of these writes is refused, also whenever it comes again, with a code that no app has heard of yet. */
+export async function refuseForGood(
+  phone: { fail(fault: FaultOrder): Promise<unknown> },
+  chance: Chance,
+  writes: readonly Where[],
+): Promise<void> {
+  const status = chance.pick(REFUSING_STATUSES) ?? 400
+  const where: Where = { path: '/api/v1/*', method: 'POST', ...chance.pick(writes) }
+  await phone.fail({ ...where, times: 1, does: 'refuse', status, code: 'unheard_of', isFinal: true })
 }
