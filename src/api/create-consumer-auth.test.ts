@@ -74,6 +74,21 @@ describe('after a restart', () => {
     expect(await app.lanes.readStoredRefreshToken()).toBe(stored)
   })
 
+  it.each<[string, Answer, string[]]>([
+    ['is given up', refusalReply(403, 'forbidden'), ['forbidden']],
+    ['cannot be renewed yet', refusalReply(503, 'down'), []],
+    ['is there', renewed, ['updated']],
+  ])('lets a guest read on when the stored session %s', async (_name, answer, events) => {
+    let show = (_answer: Answer): void => undefined
+    const answers = { '/story': () => new Promise<Answer>((resolve) => (show = resolve)), [REFRESH]: () => answer }
+    const app = openApp({ backend: await phoneWith('r1'), answers })
+    const reading = app.lanes.client.request('/story')
+    await app.restoreSessionState()
+    show({ body: { data: 'once upon a time' } })
+    expect(await reading).toMatchObject({ data: 'once upon a time' })
+    expect(app.events).toEqual(events)
+  })
+
   it.each<[string, Answer, string, boolean]>([
     ['runs', { body: { data: { closureId: 'c', state: 'cooling_off' } } }, 'closure_pending', true],
     ['was called off', { body: { data: { closureId: 'c', state: 'cancelled' } } }, 'authenticated', false],

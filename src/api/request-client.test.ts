@@ -37,15 +37,18 @@ function strictService(refresh: () => Answer | Promise<Answer>) {
 const renewed: Answer = { body: { data: { accessToken: 'new' } } }
 const tenRequests = [...Array(10).keys()].map((index) => `/items/${index}`)
 
-it("lets a browser's guest read what is public while nobody knows yet who they are", async () => {
+it.each<[string, 'web' | 'native', string | undefined]>([
+  ['a browser', 'web', undefined],
+  ['a phone', 'native', 'stored'],
+])('lets the guest of %s read what is public while nobody knows yet who they are', async (_name, channel, stored) => {
   const nobody = createSessionHolder('consumer')
   const answer = ({ path, headers }: SentRequest): Answer | Promise<Answer> => {
     if (path === REFRESH) return new Promise((resolve) => setTimeout(() => resolve(renewed), 1500))
     if (path === '/mine' && !headers.Authorization) return refusalReply(401, 'unauthorized')
     return { body: { data: headers.Authorization ?? 'as a guest' } }
   }
-  const { client } = openClient(answer, { channel: 'web', session: nobody })
-  void client.refreshSession()
+  const { client } = openClient(answer, { channel, session: nobody })
+  void client.refreshSession(undefined, stored)
   const replies = await Promise.all(['/works/1', '/mine'].map((path) => client.request(path)))
   expect(replies.map(({ data }) => data)).toEqual(['as a guest', 'Bearer new'])
 })

@@ -1,6 +1,6 @@
 import { pause } from '@/lib/pause'
 import { randomHex } from '@/platform/random'
-import { ApiClientError } from './api-client-error'
+import { ApiClientError, isRefreshRejected } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
 import { createNativeFetcher } from './native-fetcher'
 import type { ApiRequestOptions, ApiResponse } from './request-types'
@@ -14,8 +14,8 @@ export interface RequestClient {
   readonly realm: Realm
   /** Sends to a path below the service's origin. Throws an `ApiClientError`. */
   request(path: string, options?: ApiRequestOptions): Promise<ApiResponse>
-  /** Gives the new access token. */
-  refreshSession(signal?: AbortSignal): Promise<string>
+  /** Gives the new access token. A phone's guest becomes known with the refresh token that it has stored. */
+  refreshSession(signal?: AbortSignal, storedRefreshToken?: string): Promise<string>
 }
 
 type Settings = Omit<RefreshSettings, 'session' | 'apiBaseUrl' | 'channel'>
@@ -32,7 +32,7 @@ export const REFRESH_PATHS: Readonly<Record<Realm, string>> = {
 }
 
 const TIMEOUT_MS = 15_000
-/** A browser's guest may turn out to be signed in. What they read waits no longer for that. */
+/** A guest may turn out to be signed in. What they read waits no longer for that. */
 const GUEST_WAIT_MS = 800
 
 export function createRequestClient(options: RequestClientOptions): RequestClient {
@@ -70,8 +70,7 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
 
     await synchronize()
     const waitsForRefresh = !skipAuthRefresh && refresh.isRunning()
-    const isGuestReading =
-      settings.channel === 'web' && !session.getAccessToken() && (sending.method ?? 'GET') === 'GET'
+    const isGuestReading = !session.getAccessToken() && (sending.method ?? 'GET') === 'GET'
     const waitForToken = isGuestReading ? renewShortly : renew
     const accessToken = waitsForRefresh ? await inSession(waitForToken(undefined, signal)) : session.getAccessToken()
     const reply = await send(accessToken)
@@ -86,11 +85,12 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
 
   /** Nothing when nobody is signed in: then the server's first refusal is the answer. */
   async function renew(rejectedAccessToken?: string, signal?: AbortSignal): Promise<string | undefined> {
-    if (settings.channel === 'native' && !session.getRefreshToken()) return undefined
+    const isGuest = !session.getAccessToken()
+    if (settings.channel === 'native' && !session.getRefreshToken() && !refresh.isRunning()) return undefined
     try {
       return await refresh.run(signal, rejectedAccessToken)
     } catch (error) {
-      if (isGuestRefusal(settings, error)) return undefined
+      if (isGuestRefusal(settings, error) || (isGuest && isRefreshRejected(error))) return undefined
       throw error
     }
   }
@@ -99,5 +99,9 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
   const renewShortly: typeof renew = (...order) =>
     Promise.race([renew(...order).catch(() => undefined), pause(GUEST_WAIT_MS)])
 
-  return { realm: session.realm, request, refreshSession: (signal) => refresh.run(signal) }
+  return {
+    realm: session.realm,
+    request,
+    refreshSession: (signal, storedRefreshToken) => refresh.run(signal, undefined, storedRefreshToken),
+  }
 }

@@ -49,8 +49,7 @@ export function createSessionHolder(realm: Realm, initial?: SessionRecord): Sess
     current = record && { ...record }
   }
 
-  function emitInvalidated(reason: string): void {
-    replace(undefined)
+  function tellInvalidated(reason: string): void {
     listeners.tell({ type: 'session_invalidated', realm, reason })
   }
 
@@ -77,10 +76,14 @@ export function createSessionHolder(realm: Realm, initial?: SessionRecord): Sess
       listeners.tell({ type: 'session_updated', realm })
     },
     clearSession({ notify = true } = {}) {
-      if (notify) emitInvalidated('session_cleared')
-      else replace(undefined)
+      replace(undefined)
+      if (notify) tellInvalidated('session_cleared')
     },
-    emitInvalidated,
+    emitInvalidated(reason) {
+      // A guest reads on: it was the stored session of somebody else that has ended.
+      if (current?.accessToken) replace(undefined)
+      tellInvalidated(reason)
+    },
     subscribe: listeners.add,
   }
 }

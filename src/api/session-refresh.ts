@@ -19,8 +19,11 @@ export interface RefreshSettings extends Transport {
 }
 
 export interface SessionRefresh {
-  /** Joins the refresh under way, or starts one. Gives the new access token. */
-  run(signal?: AbortSignal, rejectedAccessToken?: string): Promise<string>
+  /**
+   * Joins the refresh under way, or starts one. Gives the new access token. A phone's guest has no refresh token at hand,
+   * only perhaps the stored one of who was signed in before; they stay a guest until the new session is there.
+   */
+  run(signal?: AbortSignal, rejectedAccessToken?: string, storedRefreshToken?: string): Promise<string>
   isRunning(): boolean
 }
 
@@ -39,11 +42,11 @@ export function createSessionRefresh(settings: RefreshSettings): SessionRefresh 
   // A refresh of a replaced session runs on until it finds out; the new session gets one of its own.
   const isRunning = (): boolean => running?.lease.isCurrent() === true
 
-  function start(rejectedAccessToken?: string): RunningRefresh {
+  function start(rejectedAccessToken?: string, refreshToken = session.getRefreshToken()): RunningRefresh {
     const lease = session.captureSession()
     const operation = (signal: AbortSignal): Promise<string> => {
       const isOwned = (): boolean => lease.isCurrent() && running === refresh && !signal.aborted
-      const perform = (): Promise<string> => fetchSession(settings, { lease, signal, isOwned })
+      const perform = (): Promise<string> => fetchSession(settings, { lease, refreshToken, signal, isOwned })
       return coordination ? coordination.refresh({ lease, signal, rejectedAccessToken, perform }) : perform()
     }
     const accessToken = raceWithTimeout(operation, {
@@ -60,10 +63,10 @@ export function createSessionRefresh(settings: RefreshSettings): SessionRefresh 
 
   return {
     isRunning,
-    async run(signal, rejectedAccessToken) {
+    async run(signal, rejectedAccessToken, storedRefreshToken) {
       const abortError = new ApiClientError('aborted', 'Refresh wait aborted')
       if (signal?.aborted) throw abortError
-      if (!running || !isRunning()) running = start(rejectedAccessToken)
+      if (!running || !isRunning()) running = start(rejectedAccessToken, storedRefreshToken)
       const { accessToken } = running
       if (!signal) return accessToken
       const timeoutError = new ApiClientError('timeout', 'Refresh wait timed out')
@@ -74,22 +77,24 @@ export function createSessionRefresh(settings: RefreshSettings): SessionRefresh 
 
 interface RefreshOwner {
   lease: SessionLease
+  refreshToken?: string
   signal: AbortSignal
   isOwned(): boolean
 }
 
-async function fetchSession(settings: RefreshSettings, { lease, signal, isOwned }: RefreshOwner): Promise<string> {
+async function fetchSession(settings: RefreshSettings, owner: RefreshOwner): Promise<string> {
+  const { lease, refreshToken, signal, isOwned } = owner
   const requestId = settings.createRequestId()
   const assertOwned = (): void => {
     if (!isOwned()) throw new ApiClientError('aborted', 'Refresh ownership expired', { requestId })
   }
-  const body = buildBody(settings, requestId)
+  const body = buildBody(settings, requestId, refreshToken)
   const sending = { method: 'POST', body, signal, requestId }
   const reply = await sendRequest(settings, settings.refreshPath, sending, REFRESH_TEXTS)
   assertOwned()
   if (!reply.isOk) throw await refuse(settings, { reply, requestId, assertOwned })
 
-  const record = readSession(reply, settings.session.getRefreshToken())
+  const record = readSession(reply, refreshToken)
   if (!record) {
     const { status } = reply
     throw new ApiClientError('refresh_failed', 'Refresh response missing accessToken', { requestId, status })
@@ -101,9 +106,9 @@ async function fetchSession(settings: RefreshSettings, { lease, signal, isOwned 
   return record.accessToken
 }
 
-function buildBody({ channel, session, nativeDevicePlatform }: RefreshSettings, requestId: string): string {
+function buildBody(settings: RefreshSettings, requestId: string, refreshToken?: string): string {
+  const { channel, nativeDevicePlatform } = settings
   if (channel === 'web') return JSON.stringify({ clientChannel: 'web' })
-  const refreshToken = session.getRefreshToken()
   if (!refreshToken) {
     throw new ApiClientError('refresh_failed', 'Missing refresh token for native channel', { requestId })
   }

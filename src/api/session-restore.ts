@@ -43,21 +43,19 @@ export function createSessionRestore(options: SessionRestoreOptions): () => Prom
     }
     if (!instances.isCurrent(owner)) return retryable('unknown')
     if (isClosing) return { state: 'closure_pending' }
-    owner.consumerSession.setSession({ accessToken: '', refreshToken })
-    return renew(owner)
+    return renew(owner, refreshToken)
   }
 
-  async function renew(owner: LaneInstance): Promise<SessionRestoreState> {
+  /** Whoever reads as a guest meanwhile reads on, however it ends. */
+  async function renew(owner: LaneInstance, refreshToken?: string): Promise<SessionRestoreState> {
     const { consumerSession, consumer } = owner
     try {
-      await consumer.refreshSession()
+      await consumer.refreshSession(undefined, refreshToken)
       // A listener may have ended the new session already.
       return consumerSession.getAccessToken() ? { state: 'authenticated' } : retryable('unknown')
     } catch (error) {
       if (!instances.isCurrent(owner)) return retryable('unknown')
       if (isGuestRefusal(options, error)) return { state: 'anonymous', reason: 'missing_credential' }
-      // A browser holds nothing yet, and what its page has asked for as a guest goes on.
-      if (options.channel === 'native') consumerSession.clearSession({ notify: false })
       if (!isRefreshRejected(error)) return retryable(reasonOf(error))
       await options.clearStored(() => instances.isCurrent(owner)).catch(() => undefined)
       return { state: 'anonymous', reason: 'invalid_credential' }
