@@ -11,6 +11,12 @@ const circle = {
   selector: 'CallExpression[callee.name="goBackOr"] CallExpression[callee.name="openPage"]',
   message: 'The way back from that page would lead here again. Use goUp.',
 }
+// The other linter can't read templates.
+const folded = {
+  selector: 'SpreadElement > ObjectExpression',
+  message: 'Nothing is merged here: write the fields without the spread.',
+}
+
 // A list lacks the statuses and codes that a server will invent, and what was refused would count as unheard of for ever.
 const STATUS = 'Literal[raw=/^[45]\\d\\d$/]'
 const statuses = {
@@ -55,7 +61,7 @@ export default [
     languageOptions: { parserOptions: { parser } },
     rules: {
       'no-restricted-syntax': ['error', lookbehind, circle, statuses],
-      'vue/no-restricted-syntax': ['error', circle],
+      'vue/no-restricted-syntax': ['error', circle, folded],
       'vue/multi-word-component-names': 'off',
       'vue/no-undef-components': 'error',
       'vue/no-unused-refs': 'error',

@@ -7,29 +7,40 @@ interface PromoReviewRow {
   advice: string
   /** "under-way": it may move on by itself. */
   phase: 'open' | 'under-way' | 'published' | 'refused'
+  /** What its owner can do with it. */
+  offers: 'publishing' | 'sharing' | 'nothing'
 }
 
 /** How far a promo video is with its review. */
 export const PROMO_REVIEWS = {
-  draft: { label: '未发布', storyLabel: '未发布', advice: '请先完善信息并申请发布。', phase: 'open' },
+  draft: {
+    label: '未发布',
+    storyLabel: '未发布',
+    advice: '请先完善信息并申请发布。',
+    phase: 'open',
+    offers: 'publishing',
+  },
   pending: {
     label: '审核中',
     storyLabel: '审核中',
     advice: '已提交审核，通过且转码就绪后自动发布。',
     phase: 'under-way',
+    offers: 'nothing',
   },
   approved: {
     label: '待发布',
     storyLabel: '审核通过',
     advice: '审核已通过，转码就绪后自动发布。',
     phase: 'under-way',
+    offers: 'nothing',
   },
-  published: { label: '已发布', storyLabel: '已发布', advice: '', phase: 'published' },
+  published: { label: '已发布', storyLabel: '已发布', advice: '', phase: 'published', offers: 'sharing' },
   rejected: {
     label: '审核未通过',
     storyLabel: '审核失败',
     advice: '审核未通过，请修改后重新申请。',
     phase: 'refused',
+    offers: 'publishing',
   },
 } as const satisfies Record<string, PromoReviewRow>
 
@@ -38,7 +49,7 @@ export const PROMO_REVIEW_STATUSES = Object.keys(PROMO_REVIEWS) as KnownReviewSt
 /** "unknown": the server says something that this version of the app doesn't know. */
 export type PromoReviewStatus = KnownReviewStatus | 'unknown'
 
-const UNKNOWN_REVIEW = { label: '状态待确认', advice: '', phase: 'open' } as const
+const UNKNOWN_REVIEW = { label: '状态待确认', advice: '', phase: 'open', offers: 'nothing' } as const
 export const promoReviewOf = (status: PromoReviewStatus): Omit<PromoReviewRow, 'storyLabel'> =>
   status === 'unknown' ? UNKNOWN_REVIEW : PROMO_REVIEWS[status]
 

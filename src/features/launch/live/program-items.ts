@@ -38,7 +38,11 @@ const ITEM_KINDS: ReadonlyMap<string, ItemKind> = new Map(
 export const itemLabelOf = (type: string): string => ITEM_KINDS.get(type)?.label ?? type
 /** An item of a kind that this app doesn't know has to bring its film, too. */
 export const itemMediaOf = (type: string): ItemKind['media'] => ITEM_KINDS.get(type)?.media ?? 'always'
-export const isPlayableItem = (type: string): boolean => ITEM_KINDS.has(type) && itemMediaOf(type) !== 'never'
+/** Those that can have a film or a sound of their own. */
+export const PLAYABLE_ITEM_TYPES: readonly string[] = [...ITEM_KINDS.keys()].filter(
+  (type) => itemMediaOf(type) !== 'never',
+)
+export const isPlayableItem = (type: string): boolean => PLAYABLE_ITEM_TYPES.includes(type)
 export const isStitchedItem = (type: string): boolean => ITEM_KINDS.get(type)?.isStitched === true
 
 export function itemSceneOf(type: string, hasStage: boolean): ItemScene | null {

@@ -18,7 +18,7 @@ const PAUSES_MS = [0, 1000, 1000]
 /** Of a cover whose answer was lost. It is paid for, so nobody is asked to have another one drawn. */
 export const COVER_FOUND = '封面结果已更新'
 export const coverFoundBefore = (action: string): string => `封面结果已恢复，请核对后再次点击${action}`
-const UNREADABLE = '暂时无法查看封面结果，请检查网络后再查看'
+export const COVER_UNREADABLE = '暂时无法查看封面结果，请检查网络后再查看'
 
 /** Whether the work, as it is read, has the cover. */
 type IsThere = ReturnType<typeof capturePendingCover>
@@ -30,6 +30,8 @@ interface DrawingParts {
   /** Brings what the server has to the page. False when it can't be read. */
   read(isThere: IsThere): Promise<boolean>
   notify(text: string): void
+  /** Told when `read` can't. */
+  unreadableText: string
   /** A cover is still being drawn, as far as the page knows. */
   isAwaited(): boolean
   setAwaited(isAwaited: boolean): void
@@ -38,7 +40,8 @@ interface DrawingParts {
 type Refusal = { ok: false; status?: number; code?: string; serverCode?: string }
 
 /** Lets AI draw covers for an editor. Each is asked for once, and found again when its answer was lost. */
-export function createCoverDrawing({ scope, capture, read, notify, isAwaited, setAwaited }: DrawingParts) {
+export function createCoverDrawing(parts: DrawingParts) {
+  const { scope, capture, read, notify, isAwaited, setAwaited } = parts
   /** Grows with every answer about a cover that was being drawn. */
   let answers = 0
 
@@ -65,7 +68,7 @@ export function createCoverDrawing({ scope, capture, read, notify, isAwaited, se
     const isCurrent = capture()
     const isRead = await read(isThere)
     if (!isCurrent()) return
-    if (!isRead) notify(UNREADABLE)
+    if (!isRead) notify(parts.unreadableText)
     else notify(action ? coverFoundBefore(action) : COVER_FOUND)
   }
 

@@ -9,7 +9,7 @@ import { showToast } from '@/platform/messages'
 import { preloadPicture } from '@/platform/preload-picture'
 import { randomBase36 } from '@/platform/random'
 import type { NovelDraft } from '../../stories/novel/novel-draft'
-import { COVER_FOUND, coverFoundBefore, createCoverDrawing } from '../covers/cover-drawing'
+import { COVER_FOUND, COVER_UNREADABLE, coverFoundBefore, createCoverDrawing } from '../covers/cover-drawing'
 import { capturePendingCover, readCoverPending, type CoverPendingScope } from '../covers/cover-pending'
 import type { CoverOperationFailure } from '../covers/cover-records'
 import { settlePendingCover } from '../covers/cover-recovery'
@@ -22,7 +22,6 @@ type IsCurrent = () => boolean
 type CoverWork = NonNullable<NovelEditorCore['work']['cover']>
 
 const CHANGED_ELSEWHERE = '作品资料已在其他位置更新，请重新进入页面核对后保存'
-const UNREADABLE = '暂时无法查看封面结果，请检查网络后再查看'
 const NO_CANDIDATE = { candidateUrl: '', candidateMediaId: '' }
 const PICTURE_LIMIT_MS = 10_000
 
@@ -121,7 +120,7 @@ export function createNovelEditorCover(
       if (state === 'succeeded') noteChange(({ draft }) => isThere(draft))
       const hasEnded = state === 'succeeded' || state === 'failed'
       if (!isCurrent() || cancelled) return ''
-      if ((hasEnded || isOutdated) && !(await refreshCoverResult(isCurrent))) return UNREADABLE
+      if ((hasEnded || isOutdated) && !(await refreshCoverResult(isCurrent))) return COVER_UNREADABLE
       mayGoOn = settled.mayGoOn && isCurrent()
       if (state === 'succeeded') return action ? coverFoundBefore(action) : COVER_FOUND
       return mayGoOn ? '' : message
@@ -142,7 +141,7 @@ export function createNovelEditorCover(
       }
       // Also after a failure: only the answer may have been lost.
       const isRead = await refreshCoverResult(isCurrent)
-      if (result.ok) return isRead ? '' : UNREADABLE
+      if (result.ok) return isRead ? '' : COVER_UNREADABLE
       if (cover.mediaId === previousCoverMediaId) return '封面上传未完成，请检查网络后重试'
       cover.lastAction = 'upload'
       return '封面已上传'
@@ -154,6 +153,7 @@ export function createNovelEditorCover(
     notify: (text) => showScopedToast(text, visit.capture()),
     isAwaited: () => cover.isAwaited,
     setAwaited: (isAwaited) => void (cover.isAwaited = isAwaited),
+    unreadableText: COVER_UNREADABLE,
     read(isThere) {
       noteChange(({ draft }) => isThere(draft))
       return refreshCoverResult(visit.capture())
@@ -188,7 +188,7 @@ export function createNovelEditorCover(
     cover.candidateUrl = candidateUrl ?? coverUrl
     cover.candidateMediaId = candidateMediaId ?? mediaId
     showToast({ text: 'AI 封面候选已生成，请确认后替换当前封面' })
-    return (await refreshCoverResult(isCurrent)) ? '' : UNREADABLE
+    return (await refreshCoverResult(isCurrent)) ? '' : COVER_UNREADABLE
   }
 
   async function decide(
@@ -209,7 +209,7 @@ export function createNovelEditorCover(
       }
       // Also after a failure: only the answer may have been lost.
       const isRead = await refreshCoverResult(isCurrent)
-      if (!isRead) return UNREADABLE
+      if (!isRead) return COVER_UNREADABLE
       if (result.ok) return ''
       if (cover.candidateMediaId === candidateMediaId) return failed
       cover.lastAction = lastAction

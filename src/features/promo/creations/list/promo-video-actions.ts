@@ -1,3 +1,4 @@
+import { promoReviewOf } from '@/features/create/works/promo-states'
 import type { PromoVideoListItem } from '@/features/create/works/work-lists'
 import { isPromoVideoPlayable } from '../production-row'
 
@@ -8,24 +9,20 @@ export interface StoryPromoAction {
   outlined?: boolean
 }
 
-const STANDINGS: Partial<Record<PromoVideoListItem['reviewStatus'], string>> = {
-  pending: '审核中',
-  approved: '待发布',
-  unknown: '状态待确认',
-}
-
 type ActionFacts = Parameters<typeof isPromoVideoPlayable>[0] & Pick<PromoVideoListItem, 'published' | 'releaseId'>
 
 /** What can be done with a finished video. */
 export function promoVideoActions(video: ActionFacts): StoryPromoAction[] {
-  const { reviewStatus, published, releaseId } = video
-  if (reviewStatus === 'published') {
-    return [{ kind: 'share', label: '分享好友', outlined: true, disabled: !published || !releaseId }]
+  const { label, offers } = promoReviewOf(video.reviewStatus)
+  switch (offers) {
+    case 'sharing':
+      return [{ kind: 'share', label: '分享好友', outlined: true, disabled: !video.published || !video.releaseId }]
+    case 'nothing':
+      return [{ kind: 'status', label, disabled: true }]
+    case 'publishing':
+      return [
+        { kind: 'continue', label: '继续创作', disabled: true },
+        { kind: 'publish', label: '发布视频', disabled: !isPromoVideoPlayable(video) },
+      ]
   }
-  const standing = STANDINGS[reviewStatus]
-  if (standing) return [{ kind: 'status', label: standing, disabled: true }]
-  return [
-    { kind: 'continue', label: '继续创作', disabled: true },
-    { kind: 'publish', label: '发布视频', disabled: !isPromoVideoPlayable(video) },
-  ]
 }

@@ -4,6 +4,7 @@ import { promoPreparationStatus } from '../../creations/preparation'
 import { decodePromoWorkspace, type PromoWorkspace } from '../../workbench/records/promo-workspace'
 import { isRoundTimedOut } from './billing-texts'
 import type { FlowRecord } from './flow-core'
+import { phaseOf } from './flow-stages'
 
 const tab = v.picklist([0, 1, 2])
 const pageSchema = v.object({
@@ -43,7 +44,7 @@ export function readAssetPage(stored: unknown): PromoAssetPage | null {
 function assetPageOf(flow: Readonly<FlowRecord>): object | null | undefined {
   const { production, workspace, stage, tab: shownTab, itemRef, furthestTab } = flow
   if (!production) return undefined
-  const isPast = production.final_delivery !== undefined || stage === 'language' || stage === 'generation'
+  const isPast = production.final_delivery !== undefined || phaseOf(stage) !== 'assets'
   if (isPast || promoPreparationStatus(production) !== 'ready' || isRoundTimedOut(production)) return null
   if (!flow.isPresented || stage === 'unplaced' || !workspace) return undefined
   const { requirements, coverage, selected_assets, capabilities, catalog_revision } = workspace

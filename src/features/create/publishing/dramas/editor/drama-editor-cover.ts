@@ -1,6 +1,6 @@
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { randomBase36 } from '@/platform/random'
-import { COVER_FOUND, createCoverDrawing } from '../../covers/cover-drawing'
+import { COVER_FOUND, COVER_UNREADABLE, createCoverDrawing } from '../../covers/cover-drawing'
 import { capturePendingCover, readCoverPending } from '../../covers/cover-pending'
 import type { CoverOperationFailure, CoverOperationResult } from '../../covers/cover-records'
 import { settlePendingCover, type CoverRecoveryResult } from '../../covers/cover-recovery'
@@ -142,6 +142,7 @@ export function createDramaEditorCover(
     notify: core.notify,
     isAwaited: () => state.isCoverAwaited,
     setAwaited: (isAwaited) => void (state.isCoverAwaited = isAwaited),
+    unreadableText: COVER_UNREADABLE,
     async read(isThere) {
       const isCurrent = core.capture()
       const isRead = await reading.refresh(isThere)
