@@ -159,6 +159,18 @@ it('keeps the rows below a first page that still ends where it did', async () =>
   expect([list.ids(), list.state.value.nextCursor]).toEqual(['xa', 2])
 })
 
+it('reads all rows once more that are shown, and changes them together', async () => {
+  const list = await openRead(page('ab', 2))
+  void list.loadMore()
+  await answerLast(page('cd', 4))
+  void list.reread()
+  await answerLast(page('ax', 2))
+  expect(list.ids()).toBe('abcd')
+  list.edit((rows) => rows.filter(({ id }) => id !== 'x'))
+  await answerLast(page('de', 4))
+  expect([reads.length, list.ids(), list.state.value.nextCursor]).toEqual([4, 'ade', 4])
+})
+
 it('reads again only what is missing or old', async () => {
   const list = await openRead()
   expect([await list.ensure(), reads.length]).toEqual([true, 1])

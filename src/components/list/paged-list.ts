@@ -45,6 +45,8 @@ export interface PagedList<Page extends AnyPage, Why extends AnyFailure = AnyFai
   readonly state: Readonly<ShallowRef<PagedListState<Page, Why>>>
   /** Reads the first page, also while another one is read. Like the others it tells whether the newest load worked. */
   refresh(): Promise<boolean>
+  /** Reads all rows that are shown once more, also those of further pages, and changes them together: nobody loses their place. */
+  reread(): Promise<boolean>
   /** For scrolling, too: after a failure it asks for nothing. */
   loadMore(): Promise<boolean>
   /** Does again what failed. */
@@ -114,14 +116,14 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
     shown = { owner: '', subject: '' }
   }
 
-  async function load(kind: Load): Promise<boolean> {
+  async function load(kind: Load, rowCount = 0): Promise<boolean> {
     run?.aborter.abort()
     if (!run) ended = new Promise((resolve) => (tellEnd = resolve))
     const own: Run<Page> = { load: kind, aborter: new AbortController(), edits: [], isOld: false }
     run = own
     const cursor = kind === 'more' ? state.value.nextCursor : null
     change({ running: kind, failed: null })
-    const answer = await options.read({ cursor, query: query(), signal: own.aborter.signal })
+    const answer = await readRows(rowCount, cursor, own.aborter.signal)
     if (run !== own) return ended
     if (owner() !== shown.owner) {
       clear()
@@ -132,6 +134,17 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
     else fail(answer, kind)
     tellEnd(answer.ok)
     return answer.ok
+  }
+
+  async function readRows(rowCount: number, start: CursorOf<Page> | null, signal: AbortSignal) {
+    const read = (cursor: CursorOf<Page> | null) => options.read({ cursor, query: query(), signal })
+    let answer = await read(start)
+    while (answer.ok && answer.data.nextCursor !== null && answer.data.items.length < rowCount && !signal.aborted) {
+      const { items, nextCursor } = answer.data
+      const next = await read(nextCursor as CursorOf<Page>)
+      answer = next.ok ? { ok: true, data: { ...next.data, items: [...items, ...next.data.items] } } : next
+    }
+    return answer
   }
 
   function take(page: Page, { load: kind, edits, isOld }: Run<Page>): void {
@@ -169,12 +182,12 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
     change({ items: page.items, nextCursor: page.nextCursor as CursorOf<Page> | null, page })
   }
 
-  async function refresh(): Promise<boolean> {
+  async function refresh(rowCount = 0): Promise<boolean> {
     const wanted = { owner: owner(), subject: subject() }
     if (wanted.subject !== shown.subject) forgetRows()
     shown = wanted
     isFresh = false
-    if (wanted.owner) return load('first')
+    if (wanted.owner) return load('first', rowCount)
     stop()
     return false
   }
@@ -213,5 +226,18 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
   }
 
   onScopeDispose(stop, true)
-  return { state, refresh, loadMore, retry, ensure, expire, edit, put, stop, clear, sync }
+  return {
+    state,
+    refresh: () => refresh(),
+    reread: () => refresh(state.value.items.length),
+    loadMore,
+    retry,
+    ensure,
+    expire,
+    edit,
+    put,
+    stop,
+    clear,
+    sync,
+  }
 }

@@ -1,5 +1,7 @@
-import { onScopeDispose } from 'vue'
+import { onScopeDispose, readonly, ref } from 'vue'
+import { whileSame } from '@/lib/while-same'
 import { getAccountState } from './account-state'
+import { hasConsumerSession } from './session-guard'
 import { captureSessionCurrency, subscribeSessionChanges } from './session-currency'
 
 export interface VisitorPage {
@@ -14,24 +16,31 @@ export interface VisitorPage {
  * back with the network. A guest who becomes known is nobody new, so nothing that they have typed or opened is forgotten. An
  * answer that was asked for before counts no more: `captureSessionCurrency` tells. Call it in a setup.
  */
-export function useVisitor({ read, forget }: VisitorPage): void {
+export function useVisitor({ read, forget }: VisitorPage) {
   const { getAccountId } = getAccountState()
+  const isKnown = ref(hasConsumerSession())
   let isSameSession = captureSessionCurrency()
   let person = getAccountId()
   let isReadPlanned = false
+  let departures = 0
   let isOver = false
 
   const stopListening = subscribeSessionChanges(() => {
+    isKnown.value = hasConsumerSession()
     if (isSameSession()) return
     isSameSession = captureSessionCurrency()
     const earlier = person
     person = getAccountId()
-    if (earlier !== null && earlier !== person) forget()
+    if (earlier !== null && earlier !== person) {
+      departures += 1
+      forget()
+    }
     if (!isReadPlanned) queueMicrotask(readOnce)
     isReadPlanned = true
   })
   onScopeDispose(() => {
     isOver = true
+    departures += 1
     stopListening()
   })
 
@@ -39,5 +48,15 @@ export function useVisitor({ read, forget }: VisitorPage): void {
   function readOnce(): void {
     isReadPlanned = false
     if (!isOver) read()
+  }
+
+  return {
+    /** Somebody is signed in. */
+    isKnown: readonly(isKnown),
+    /**
+     * Call it before something is sent that somebody has made here. The result tells whether they are still there: also as a
+     * guest who has become known meanwhile.
+     */
+    capture: (): (() => boolean) => whileSame(() => departures),
   }
 }

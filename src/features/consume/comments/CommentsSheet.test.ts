@@ -198,6 +198,24 @@ it('says nothing of a next page once the list is gone', async () => {
   expect([sheet.has('你还没有权限查看或发表评论'), sheet.has('这页评论暂时加载失败，请重试')]).toEqual([true, false])
 })
 
+it('lets a guest who becomes known write on, and keeps nothing of somebody who leaves', async () => {
+  signOut()
+  await open()
+  const [first, second] = [sampleComment('c', { isOwn: true }), sampleComment('d')]
+  await sheet.tap('写评论')
+  await sheet.write('好看')
+  server.answer = () => new Promise((resolve) => setTimeout(resolve, 5, commentsPage([first, second])))
+  signIn()
+  await flushPromises()
+  expect([sheet.shown(), sheet.page.get('textarea').element.value]).toEqual([['说a', '说b'], '好看'])
+  await expect.poll(sheet.shown).toEqual(['说c', '说d'])
+  expect(sheet.page.get('textarea').element.value).toBe('好看')
+  signOut()
+  await flushPromises()
+  expect([sheet.shown(), sheet.composer()]).toEqual([[], '有趣的评论千万条，不如你也来一条'])
+  await expect.poll(sheet.shown).toEqual(['说c', '说d'])
+})
+
 it('lets somebody who is answered beside a film go again', async () => {
   await open({ landscape: true })
   await sheet.tap('回复人a')

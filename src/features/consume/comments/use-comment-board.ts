@@ -18,6 +18,11 @@ export interface BoardSubject {
   readonly focusCommentId?: string
 }
 
+/** "again" reads all that is shown, so that nobody loses their place. */
+export type RootsLoad = 'first' | 'more' | 'again'
+
+/** The server gives no more at once. */
+const MOST_COMMENTS = 100
 const NO_REPLIES: readonly CommentItem[] = []
 
 /**
@@ -107,12 +112,14 @@ export function useCommentBoard(subject: () => BoardSubject) {
   }
 
   /** Gives nothing when the answer isn't wanted any more, or has emptied the list. */
-  async function loadRoots(isMore: boolean): Promise<{ error?: CommentError } | undefined> {
+  async function loadRoots(load: RootsLoad): Promise<{ error?: CommentError } | undefined> {
+    const isMore = load === 'more'
+    const shownCount = load === 'again' ? roots.value.length : 0
     const own = ++pageRequest
     isLoading.value = true
     errorMessage.value = ''
     const answer = await listComments(releaseId(), {
-      limit: COMMENT_PAGE_SIZE,
+      limit: Math.min(Math.max(COMMENT_PAGE_SIZE, shownCount), MOST_COMMENTS),
       cursor: isMore ? nextCursor.value : null,
       kind: 'basic',
       rootOnly: true,
@@ -192,6 +199,8 @@ export function useCommentBoard(subject: () => BoardSubject) {
     loadRoots,
     send,
     locateFocus,
+    /** What was found before stays where it is. */
+    locateMissingFocus: async () => void (focus.thread.value ?? (await locateFocus())),
     loadMoreReplies: (rootId: string) => replies.load(rootId, { more: true }),
     retryReplies: (rootId: string) => replies.load(rootId, { more: threads.value.get(rootId)?.hasAskedForMore }),
   }

@@ -1,6 +1,6 @@
 import { watch } from 'vue'
-import { useCommentBoard, type BoardSubject } from './use-comment-board'
-import { useSessionGeneration } from './use-session-generation'
+import { useVisitor } from '@/features/account/use-visitor'
+import { useCommentBoard, type BoardSubject, type RootsLoad } from './use-comment-board'
 
 /** A list that is no older is shown again as it was. */
 const FRESH_MS = 60_000
@@ -9,18 +9,20 @@ const FRESH_MS = 60_000
 export function usePlayerComments(subject: () => BoardSubject) {
   const board = useCommentBoard(subject)
   const { total, nextCursor, isLoading, isSending, errorMessage, canRetry, replies, threads } = board
-  const session = useSessionGeneration()
   let wasMore = false
   let loadedAtMs = 0
 
   const isFresh = (): boolean => total.value !== null && Date.now() - loadedAtMs <= FRESH_MS
 
-  async function loadPage(isMore = false): Promise<void> {
+  async function loadPage(load: RootsLoad = 'first'): Promise<void> {
+    const isMore = load === 'more'
     if (isLoading.value || (isMore && !nextCursor.value)) return
     if (!board.releaseId()) return board.block('作品暂不可用')
     wasMore = isMore
-    const answer = await board.loadRoots(isMore)
+    const isQuiet = load === 'again' && total.value !== null
+    const answer = await board.loadRoots(load)
     if (answer?.error) {
+      if (isQuiet) return
       errorMessage.value = isMore ? '这页评论暂时加载失败，请重试' : '评论暂时无法加载，请重试'
       canRetry.value = true
     } else if (answer) {
@@ -66,9 +68,9 @@ export function usePlayerComments(subject: () => BoardSubject) {
   }
 
   watch(
-    [board.releaseId, session, () => subject().visible, board.focusId],
-    ([release, generation, visible], [lastRelease, lastGeneration, wasVisible]) => {
-      const isNew = release !== lastRelease || generation !== lastGeneration
+    [board.releaseId, () => subject().visible, board.focusId],
+    ([release, visible], [lastRelease, wasVisible]) => {
+      const isNew = release !== lastRelease
       if (isNew) board.empty()
       if (!visible) leave()
       else if ((isNew || !wasVisible) && !isFresh()) void loadPage()
@@ -77,5 +79,22 @@ export function usePlayerComments(subject: () => BoardSubject) {
     { immediate: true },
   )
 
-  return { ...board, loadMore: () => loadPage(true), retry: () => loadPage(wasMore), send, toggleReplies }
+  useVisitor({
+    read() {
+      loadedAtMs = 0
+      if (!subject().visible) return
+      board.abandonPage()
+      void loadPage('again')
+      void board.locateMissingFocus()
+    },
+    forget: board.empty,
+  })
+
+  return {
+    ...board,
+    loadMore: () => loadPage('more'),
+    retry: () => loadPage(wasMore ? 'more' : 'first'),
+    send,
+    toggleReplies,
+  }
 }

@@ -1,16 +1,16 @@
 import { computed, ref, watch } from 'vue'
 import { hasConsumerSession } from '@/features/account/session-guard'
+import { useVisitor } from '@/features/account/use-visitor'
 import { showToast } from '@/platform/messages'
 import { createRowMaker, type CommentRow } from './comment-row'
-import { useCommentBoard, type BoardSubject } from './use-comment-board'
-import { useSessionGeneration } from './use-session-generation'
+import { useCommentBoard, type BoardSubject, type RootsLoad } from './use-comment-board'
 
 interface SheetSubject extends BoardSubject {
   /** Asks for a sign-in before anything is sent. */
   readonly homeGuestLogin: boolean
 }
 
-type PageLoad = 'first' | 'more' | 'after-send'
+type PageLoad = RootsLoad | 'after-send'
 
 /** The comments of one work, read anew each time the sheet opens. */
 export function useSheetComments(subject: () => SheetSubject, onLoginRequired: () => void) {
@@ -19,7 +19,6 @@ export function useSheetComments(subject: () => SheetSubject, onLoginRequired: (
   const hasPageFailed = ref(false)
   // A list that was emptied has no next page, so an earlier failure no longer counts.
   const pageError = computed(() => (hasPageFailed.value && nextCursor.value ? '这页评论暂时加载失败，请重试' : ''))
-  const session = useSessionGeneration()
   const isVisible = (): boolean => subject().visible
 
   async function loadPage(load: PageLoad): Promise<void> {
@@ -27,7 +26,7 @@ export function useSheetComments(subject: () => SheetSubject, onLoginRequired: (
     if (!board.releaseId() || (isMore && (!nextCursor.value || isLoading.value))) return
     const hadPage = total.value !== null
     hasPageFailed.value = false
-    const answer = await board.loadRoots(isMore)
+    const answer = await board.loadRoots(load === 'after-send' ? 'first' : load)
     if (answer?.error) explain(load, hadPage)
     else if (answer && !isMore) refreshThreads()
   }
@@ -80,9 +79,9 @@ export function useSheetComments(subject: () => SheetSubject, onLoginRequired: (
   }
 
   watch(
-    [board.releaseId, session, isVisible, board.focusId],
-    ([release, generation, visible], [lastRelease, lastGeneration, wasVisible]) => {
-      const isNew = release !== lastRelease || generation !== lastGeneration
+    [board.releaseId, isVisible, board.focusId],
+    ([release, visible], [lastRelease, wasVisible]) => {
+      const isNew = release !== lastRelease
       if (isNew) board.empty()
       if (!visible) leave()
       else if (isNew || !wasVisible) void loadPage('first')
@@ -90,6 +89,15 @@ export function useSheetComments(subject: () => SheetSubject, onLoginRequired: (
     },
     { immediate: true },
   )
+
+  useVisitor({
+    read() {
+      if (!isVisible()) return
+      void loadPage('again')
+      void board.locateMissingFocus()
+    },
+    forget: board.empty,
+  })
 
   return { ...board, pageError, rows, loadPage, send, toggleReplies }
 }

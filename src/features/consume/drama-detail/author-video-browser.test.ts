@@ -8,9 +8,7 @@ type Profile = Awaited<ReturnType<AuthorVideoBrowserOptions['loadProfile']>>
 
 function openBrowser(profile: Profile | Error, opened = card) {
   const asked: string[] = []
-  let scope = 'ana'
   const browser = createAuthorVideoBrowser({
-    scope: () => scope,
     async loadProfile(userId) {
       asked.push(userId)
       if (profile instanceof Error) throw profile
@@ -21,7 +19,7 @@ function openBrowser(profile: Profile | Error, opened = card) {
   browser.open(opened)
   const settled = () => new Promise((resolve) => setTimeout(resolve))
   const ids = () => browser.getSnapshot().items.map(({ releaseId }) => releaseId)
-  return { browser, asked, settled, ids, changeAccount: () => void (scope = 'ben') }
+  return { browser, asked, settled, ids }
 }
 
 const REFUSED = '其他视频暂不可访问。'
@@ -54,18 +52,4 @@ it('asks for nobody who wants to stay unknown, and opens from no drama that can�
   expect([hidden.ids(), hidden.asked]).toEqual([['rain'], []])
   const gone = openBrowser({ ok: false }, cardOf('rain', { availability: 'private' }))
   expect(gone.browser.getSnapshot().visible).toBe(false)
-})
-
-it('closes when the account changes, whatever comes first', async () => {
-  const profile: Profile = { ok: true, data: { userId: 'u1', cards: others } }
-  const waiting = openBrowser(profile)
-  waiting.changeAccount()
-  await waiting.settled()
-  expect(waiting.browser.getSnapshot().visible).toBe(false)
-
-  const loaded = openBrowser(profile)
-  await loaded.settled()
-  expect(loaded.browser.selection('snow')?.releaseId).toBe('snow')
-  loaded.changeAccount()
-  expect([loaded.browser.selection('snow'), loaded.browser.getSnapshot().visible]).toEqual([null, false])
 })

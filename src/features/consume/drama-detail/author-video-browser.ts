@@ -18,8 +18,6 @@ type AuthorProfile =
   | { ok: false; status?: number | null }
 
 export interface AuthorVideoBrowserOptions {
-  /** Changes with the account. */
-  scope(): string
   loadProfile(userId: string): Promise<AuthorProfile>
   changed(state: AuthorVideoBrowserState): void
 }
@@ -30,10 +28,10 @@ const REFUSED = [401, 403, 404]
 const REFUSED_MESSAGE = '其他视频暂不可访问。'
 const RETRY_MESSAGE = '其他视频暂时无法加载，请重试。'
 
-/** The other dramas of a drama's author. It closes by itself when the account changes. */
-export function createAuthorVideoBrowser({ scope, loadProfile, changed }: AuthorVideoBrowserOptions) {
+/** The other dramas of a drama's author. */
+export function createAuthorVideoBrowser({ loadProfile, changed }: AuthorVideoBrowserOptions) {
   let state = CLOSED_BROWSER
-  let opened: { card: PublicContentCard; scope: string } | undefined
+  let opened: PublicContentCard | undefined
   let latest = 0
 
   function change(changes: Partial<AuthorVideoBrowserState>): void {
@@ -50,35 +48,36 @@ export function createAuthorVideoBrowser({ scope, loadProfile, changed }: Author
   function open(card: PublicContentCard): void {
     close()
     if (!isPlayableDrama(card)) return
-    opened = { card, scope: scope() }
+    opened = card
     change({ visible: true, items: [card] })
     void load()
   }
 
   async function load(): Promise<void> {
-    if (!opened || state.loading) return
-    const { card, scope: openedScope } = opened
+    const card = opened
+    if (!card || state.loading) return
     // Nobody can be asked for the works of somebody who wants to stay unknown.
     if (!card.ownerUserId || card.ownerUserId.startsWith('anon:')) return
-    if (scope() !== openedScope) return close()
     latest += 1
     const own = latest
     change({ loading: true, message: '' })
     const profile = await loadProfile(card.ownerUserId).catch((): AuthorProfile => ({ ok: false }))
     if (own !== latest) return
-    if (scope() !== openedScope) return close()
     change({ loading: false, ...readAnswer(card, profile) })
   }
 
   function selection(releaseId: string): AuthorVideo | null {
-    if (opened?.scope === scope()) {
-      return state.items.find((item) => item.releaseId === releaseId && isPlayableDrama(item)) ?? null
-    }
-    close()
-    return null
+    return state.items.find((item) => item.releaseId === releaseId && isPlayableDrama(item)) ?? null
   }
 
-  return { open, close, retry: load, selection, getSnapshot: () => state }
+  /** Asks for what hasn't come, also while it is on its way. */
+  function askAgain(): void {
+    if (!state.loading && !state.message) return
+    change({ loading: false })
+    void load()
+  }
+
+  return { open, close, retry: load, askAgain, selection, getSnapshot: () => state }
 }
 
 function readAnswer(card: PublicContentCard, profile: AuthorProfile): Partial<AuthorVideoBrowserState> {

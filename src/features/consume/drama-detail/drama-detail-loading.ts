@@ -23,8 +23,8 @@ export function createDramaDetail(releaseId: () => string, scope: () => string) 
   const message = ref('')
   const requests = createRequestGate(scope)
   const avatarRequests = createRequestGate(scope)
-  /** The account that the server's last answer was for. */
-  let loadedScope: string | null = null
+  /** The server has answered. */
+  let isConfirmed = false
 
   const phase = computed(() => detailPhaseOf(drama.value, isLoading.value, message.value))
   const change = (changes: Partial<DramaDetailView>): void => void (drama.value = { ...drama.value, ...changes })
@@ -50,10 +50,10 @@ export function createDramaDetail(releaseId: () => string, scope: () => string) 
 
   function accept(detail: ReleaseConsumption, isQuiet: boolean): void {
     const isSameOwner = drama.value.card?.ownerUserId === detail.card.ownerUserId
-    const knowsOwner = isQuiet && loadedScope !== null && isSameOwner
+    const knowsOwner = isQuiet && isConfirmed && isSameOwner
     drama.value = describeDramaDetail(detail)
     message.value = ''
-    loadedScope = scope()
+    isConfirmed = true
     if (!knowsOwner) void loadOwnerAvatar(detail.card.ownerUserId)
     void keepDramaDetail(releaseId(), detail)
   }
@@ -91,7 +91,7 @@ export function createDramaDetail(releaseId: () => string, scope: () => string) 
     ownerAvatarUrl.value = null
     isLoading.value = false
     message.value = ''
-    loadedScope = null
+    isConfirmed = false
   }
 
   return {
@@ -102,14 +102,19 @@ export function createDramaDetail(releaseId: () => string, scope: () => string) 
     phase,
     change,
     load,
+    /** Instead of what is on its way. */
+    reload(): void {
+      requests.cancel()
+      isLoading.value = false
+      void load({ isQuiet: isConfirmed })
+    },
     withhold,
     clear,
-    /** The server has answered for the account that is signed in now. */
-    isConfirmed: () => loadedScope === scope(),
+    isConfirmed: () => isConfirmed,
     /** For pages that are shown with sample data. */
     showSample(sample: DramaDetailView): void {
       drama.value = sample
-      loadedScope = scope()
+      isConfirmed = true
     },
   }
 }

@@ -25,7 +25,7 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
   const isWriting = ref(false)
   const isSubmitting = ref(false)
   const requests = createRequestGate(scope)
-  const submissions = createRequestGate(scope)
+  const submissions = createRequestGate()
   const send = createCommentSender()
 
   async function load(): Promise<void> {
@@ -68,6 +68,12 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
     isWriting,
     isSubmitting,
     load,
+    /** Instead of what is on its way. */
+    reload(): void {
+      requests.cancel()
+      isLoading.value = false
+      void load()
+    },
     submit,
     /** Also drops what is on its way. */
     clear(): void {

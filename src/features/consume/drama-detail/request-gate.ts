@@ -1,5 +1,5 @@
-/** Of several requests for the same thing only the latest counts, and only for the account that it was made under. */
-export function createRequestGate(scope: () => string) {
+/** Of several requests for the same thing only the latest counts, and only as long as the scope stays the same. */
+export function createRequestGate(scope = (): string => '') {
   let latest = 0
 
   return {

@@ -140,14 +140,30 @@ it('remembers no drama that not everybody may see', async () => {
   expect([shown().phase, page.detail.drama.value.originalStory]).toEqual(['error', { state: 'error' }])
 })
 
-it('starts anew when somebody signs in, and drops what was on its way', async () => {
+it('leaves a guest who becomes known what they have open, and keeps nothing of somebody who leaves', async () => {
   const { shown, page } = open()
+  await pass()
+  page.reviews.isWriting.value = true
+  page.openVideoBrowser()
+  const whatIsOpen = () => [page.reviews.isWriting.value, page.authorVideos.value.visible, shown().phase]
+  answer = { data: { ...release, playCount: 7 } }
+  app.signIn('ana')
+  expect([whatIsOpen(), shown().plays]).toEqual([[true, true, 'ready'], 100])
+  await pass()
+  expect([whatIsOpen(), shown().plays]).toEqual([[true, true, 'ready'], 7])
+
+  page.submitReview({ rating: 5, body: '好看' })
+  app.restart()
+  expect([whatIsOpen(), page.reviews.isSubmitting.value]).toEqual([[false, false, 'empty'], false])
+  await pass()
+  expect([shown().phase, app.toast()]).toEqual(['ready', undefined])
+})
+
+it('drops what was on its way when a guest becomes known', async () => {
+  const { shown } = open()
   await pass(50)
   answer = { data: { ...release, playCount: 7 } }
-  page.reviews.isWriting.value = true
-  page.submitReview({ rating: 5, body: '好看' })
   app.signIn('ana')
-  expect([page.reviews.isWriting.value, page.reviews.isSubmitting.value]).toEqual([false, false])
   await pass(70)
   expect(shown()).toMatchObject({ phase: 'loading', plays: null })
   await pass()

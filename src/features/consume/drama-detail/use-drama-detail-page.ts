@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
-import { getAccountState } from '@/features/account/account-state'
+import { useVisitor } from '@/features/account/use-visitor'
 import { recordStoryShare } from '@/features/share/story-share-actions'
 import { showToast } from '@/platform/messages'
 import { onHide, onLoad, onShow, redirectPage, type BackOrigin } from '@/platform/page-host'
@@ -29,13 +29,11 @@ export function useDramaDetailPage() {
   const rememberedCover = shallowRef<KnownCover | null>(null)
   const sharing = { isOpen: ref(false), target: shallowRef<PublicContentCard | null>(null) }
   const authorVideos = shallowRef(CLOSED_BROWSER)
-  let scope = dramaDetailScopeKey()
 
   const detail = createDramaDetail(() => releaseId.value, dramaDetailScopeKey)
   const { drama, phase, isLoading } = detail
   const reviews = createDramaReviews(() => releaseId.value, dramaDetailScopeKey)
   const browser = createAuthorVideoBrowser({
-    scope: dramaDetailScopeKey,
     loadProfile: async (userId) => (isSample.value ? { ok: false } : fetchPublicProfile(userId)),
     changed: (state) => (authorVideos.value = state),
   })
@@ -102,16 +100,16 @@ export function useDramaDetailPage() {
     (page) => void (page && redirectPage(page, { releaseId: releaseId.value })),
   )
 
-  const stopListening = getAccountState().subscribe(() => {
-    if (scope === dramaDetailScopeKey()) return
-    scope = dramaDetailScopeKey()
-    clear()
-    if (releaseId.value && !isSample.value) load()
+  useVisitor({
+    read() {
+      if (!releaseId.value || isSample.value) return
+      detail.reload()
+      reviews.reload()
+      browser.askAgain()
+    },
+    forget: clear,
   })
-  onScopeDispose(() => {
-    stopListening()
-    clear()
-  })
+  onScopeDispose(clear)
 
   function share(card: PublicContentCard | null): void {
     if (!card) return

@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
-import { subscribeSessionChanges } from '@/features/account/session-currency'
+import { useVisitor } from '@/features/account/use-visitor'
 import type { InboxStory, StoryInboxItem } from '@/features/create/stories/inbox/story-inbox-records'
 import type { StoryInboxState, StoryInboxStore } from '@/features/create/stories/inbox/story-inbox-store'
 
@@ -17,7 +17,9 @@ const loadInbox = async (): Promise<StoryInboxStore> =>
 export function useCreatorStory(shown: () => ShownRelease | null) {
   const inbox = shallowRef<StoryInboxState>()
   const session = shallowRef(readSession())
-  const removers = [subscribeSessionChanges(() => (session.value = readSession()))]
+  const followSession = (): void => void (session.value = readSession())
+  useVisitor({ read: followSession, forget: followSession })
+  const removers: (() => void)[] = []
   onScopeDispose(() => removers.forEach((remove) => remove()))
 
   /** Names the teller's visit to the story; empty for everybody else. */

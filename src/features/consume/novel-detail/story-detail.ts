@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
-import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { fetchNovelReleaseDetail } from '../content/fetch-novel-release-detail'
 import { loadNovelDetail, type NovelDetailOutcome, type NovelDetailSnapshot } from '../content/load-novel-detail'
@@ -43,8 +43,9 @@ export function useStoryDetail(source: () => StorySource) {
   const story = shallowRef(NOTHING)
   const isLoading = ref(false)
   const creatorEdition = ref<NovelReleaseDetail['creatorEdition']>()
-  let isSameCreator = (): boolean => false
   let isRefreshOwed = false
+  /** Only the newest load counts. */
+  let loads = 0
   let isOver = false
 
   const phase = computed(() => {
@@ -62,25 +63,26 @@ export function useStoryDetail(source: () => StorySource) {
     const { releaseId, shareToken } = source()
     if (!releaseId || isLoading.value || isOver) return
     const isQuiet = quiet && phase.value === 'ready'
+    const own = ++loads
     const isSameSession = captureSessionCurrency()
+    const isCurrent = (): boolean => own === loads && isSameSession()
     isLoading.value = true
     const outcome = await loadNovelDetail({
       releaseId,
       fetchDetail: (id) => fetchNovelReleaseDetail(id, shareToken),
-      paintStatic: (snapshot) => !isQuiet && !isOver && change({ snapshot, ...faceOf(snapshot.card) }),
+      paintStatic: (snapshot) => !isQuiet && isCurrent() && change({ snapshot, ...faceOf(snapshot.card) }),
     }).catch(() => undefined)
-    if (isOver) return
+    if (!isCurrent()) return
     isLoading.value = false
-    if (outcome?.kind === 'network') showDetail(outcome.detail, isSameSession)
+    if (outcome?.kind === 'network') showDetail(outcome.detail)
     else if (!isQuiet || outcome?.kind === 'unavailable') explain(outcome)
     if (isRefreshOwed) refresh()
   }
 
-  function showDetail(detail: NovelReleaseDetail, isSameSession: () => boolean): void {
+  function showDetail(detail: NovelReleaseDetail): void {
     const { viewer, wishCount } = detail.engagement
-    isSameCreator = isSameSession
     const isSignedIn = getAccountState().getMode() === 'authenticated'
-    creatorEdition.value = isSignedIn && isSameSession() ? detail.creatorEdition : undefined
+    creatorEdition.value = isSignedIn ? detail.creatorEdition : undefined
     change({
       detail,
       ...faceOf(detail.card),
@@ -106,15 +108,37 @@ export function useStoryDetail(source: () => StorySource) {
     if (!isRefreshOwed) void load({ quiet: true })
   }
 
-  const stopSession = subscribeSessionChanges(() => {
-    if (!isSameCreator()) creatorEdition.value = undefined
-  })
+  /** Drops what is on its way. */
+  function stop(): void {
+    loads += 1
+    isLoading.value = isRefreshOwed = false
+  }
+
   onScopeDispose(() => {
     isOver = true
-    stopSession()
+    stop()
   })
 
-  return { story, phase, isLoading, creatorEdition, change, showCard, load, refresh }
+  return {
+    story,
+    phase,
+    isLoading,
+    creatorEdition,
+    change,
+    showCard,
+    load,
+    refresh,
+    /** Instead of what is on its way. */
+    reload(): void {
+      stop()
+      void load({ quiet: true })
+    },
+    clear(): void {
+      stop()
+      creatorEdition.value = undefined
+      story.value = NOTHING
+    },
+  }
 }
 
 const faceOf = (card: PublicContentCard) => ({ card, availability: card.availability })

@@ -118,6 +118,19 @@ it('lends the cover of the list that was tapped, once', async () => {
   expect([first, second].map(({ result }) => result.shownCard.value?.coverUrl)).toEqual([coverUrl, null])
 })
 
+it('tells a guest who becomes known what is theirs, without taking anything away meanwhile', async () => {
+  const page = open()
+  await pass()
+  const { story, isKnown } = page.result
+  page.result.share()
+  answer = storyOf(800, { engagement: { wishCount: 7, viewer: { wished: true, favorited: false } } })
+  app.signIn('ana')
+  expect([page.seen().phase, story.value.interactionState, isKnown.value]).toEqual(['ready', 'guest', true])
+  await pass()
+  const { interaction, interactionState } = story.value
+  expect([interaction.wished, interactionState, page.result.isShareOpen.value]).toEqual([true, 'ready', true])
+})
+
 it('shows which edition its creator reads, until somebody else is signed in', async () => {
   app.signIn('ana')
   answer = storyOf(800, { creatorEdition: 'family' })

@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { navigateToLogin } from '@/features/account/session-guard'
+import { useVisitor } from '@/features/account/use-visitor'
 import { onStoryShareRecorded, recordStoryShare } from '@/features/share/story-share-actions'
 import { withQuery } from '@/lib/query'
 import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage } from '@/platform/page-host'
@@ -52,6 +53,15 @@ export function useNovelDetailPage() {
     detail.change({ detail: sample, card, availability: card?.availability ?? 'empty', interactionState: 'guest' })
   }
 
+  const { isKnown } = useVisitor({
+    read: () => void (source.releaseId && !isSample.value && detail.reload()),
+    forget() {
+      if (!isSample.value) detail.clear()
+      isShareOpen.value = false
+      focusCommentId.value = ''
+    },
+  })
+
   /** More people have read or shared the story. */
   function takeNewCounts(releaseId: string): void {
     if (releaseId !== source.releaseId || isSample.value) return
@@ -92,6 +102,7 @@ export function useNovelDetailPage() {
 
   return {
     source,
+    isKnown,
     story,
     phase,
     shownCard,

@@ -106,15 +106,25 @@ it('goes on where the viewer left, and from the start when the video was made an
   expect(await leaveAndReturn()).toBe(0)
 })
 
-it('shows nothing of the old session to whoever signs in, and loads once', async () => {
+it('plays on for a guest who becomes known, and shows nothing more of somebody who leaves', async () => {
   const page = await open()
   page.result.play()
+  const { videoUrl } = page.result.video.value
   app.server.calls.length = 0
+  release = releaseOf({ title: '预告' })
+  preview = { data: { ...samplePreview('p1'), sources: [] } }
   app.signIn('ana')
+  const seen = () => [page.result.isOverlayShown.value, page.result.video.value.videoUrl, page.seen().canPlay]
+  expect(seen()).toEqual([true, videoUrl, true])
+  await pass()
+  expect([seen(), page.seen().title]).toEqual([[true, videoUrl, true], '预告'])
+  expect(app.server.calls.filter(({ path }) => path.endsWith('/p1'))).toHaveLength(1)
+
+  preview = { data: samplePreview('p1') }
+  app.restart()
   expect([page.seen().phase, page.result.isOverlayShown.value]).toEqual(['loading', false])
   await pass()
   expect(page.seen()).toMatchObject({ phase: 'ready', canPlay: true })
-  expect(app.server.calls.filter(({ path }) => path.endsWith('/p1'))).toHaveLength(1)
 })
 
 it('closes its player, but leaves the page that only plays', async () => {

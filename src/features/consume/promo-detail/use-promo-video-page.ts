@@ -22,7 +22,7 @@ export function usePromoVideoPage() {
     releaseId: () => releaseId.value,
     keepsPlace: () => isPlayMode.value,
     isShown: () => isShown.value,
-    onReset: closeLayers,
+    onForget: closeLayers,
   })
   const { video, canPlay } = promo
   const isOverlayShown = computed(() => isPlayMode.value || isPlayerOpen.value)
@@ -61,6 +61,7 @@ export function usePromoVideoPage() {
     video,
     canPlay,
     isLoading: promo.isLoading,
+    isKnown: promo.isKnown,
     goBack,
     load: () => void promo.load(),
     rememberPlace: promo.rememberPlace,

@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
-import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { useVisitor } from '@/features/account/use-visitor'
 import type { PlaybackDescriptor } from '../content/playback-descriptor'
 import type { ContentCardState, PublicContentCard } from '../content/public-content-card'
 import { fetchPromoVideo, type PromoDetail } from './promo-load'
@@ -40,8 +41,8 @@ export interface PromoVideoOptions {
   /** The viewer came to watch: the video goes on where it was left. */
   keepsPlace: () => boolean
   isShown: () => boolean
-  /** What is shown belongs to a session that has ended. */
-  onReset: () => void
+  /** What is shown was somebody's who has left. */
+  onForget: () => void
 }
 
 /** One promo video with the address that it plays from, which is asked for anew each time the page is shown. */
@@ -49,25 +50,30 @@ export function usePromoVideo(options: PromoVideoOptions) {
   const video = shallowRef(NOTHING)
   const isLoading = ref(false)
   const canPlay = computed(() => video.value.phase === 'ready' && video.value.videoUrl !== null && !isLoading.value)
-  let isCurrentSession = captureSessionCurrency()
   /** Moves whenever what is under way may answer in vain. */
   let request = 0
   let place: { mediaId: string; generation: number; seconds: number } | null = null
 
   const change = (changes: Partial<PromoVideo>): void => void (video.value = { ...video.value, ...changes })
 
-  async function load(): Promise<void> {
-    if (!isCurrentSession()) reset()
+  /** A quiet load leaves the video alone, which may be playing. */
+  async function load({ isQuiet = false } = {}): Promise<void> {
     const own = ++request
-    const isCurrent = isCurrentSession
-    isLoading.value = true
-    change({ message: '', playbackMessage: '', ...(!video.value.card && { phase: 'loading' }) })
+    const isSameSession = captureSessionCurrency()
+    if (!isQuiet) {
+      isLoading.value = true
+      change({ message: '', playbackMessage: '', ...(!video.value.card && { phase: 'loading' }) })
+    }
     const { detail, preview } = await fetchPromoVideo(options.releaseId())
-    if (own !== request || !isCurrent()) return
+    if (own !== request || !isSameSession()) return
     isLoading.value = false
-    if (detail.kind === 'ready') showVideo(detail, preview)
-    else explain(detail.kind)
+    if (detail.kind === 'ready' && !isQuiet) showVideo(detail, preview)
+    else if (detail.kind === 'ready') showAround(detail)
+    else if (!isQuiet || detail.kind !== 'failed') explain(detail.kind)
   }
+
+  const showAround = ({ release }: Extract<PromoDetail, { kind: 'ready' }>): void =>
+    change({ card: release.card, originalStory: release.originalStory })
 
   function showVideo({ release }: Extract<PromoDetail, { kind: 'ready' }>, preview: Preview): void {
     const { card, originalStory } = release
@@ -105,26 +111,19 @@ export function usePromoVideo(options: PromoVideoOptions) {
     change({ videoUrl: null, posterUrl: null })
   }
 
-  function reset(): void {
-    pause()
-    options.onReset()
-    place = null
-    video.value = NOTHING
-    isCurrentSession = captureSessionCurrency()
-  }
-
-  const stopSession = subscribeSessionChanges(() => {
-    if (isCurrentSession()) return
-    reset()
-    const own = request
-    queueMicrotask(() => own === request && options.isShown() && void load())
+  const { isKnown } = useVisitor({
+    read: () => void (options.isShown() && load({ isQuiet: video.value.videoUrl !== null })),
+    forget() {
+      pause()
+      options.onForget()
+      place = null
+      video.value = NOTHING
+    },
   })
-  onScopeDispose(() => {
-    request += 1
-    stopSession()
-  })
+  onScopeDispose(() => void (request += 1))
 
   return {
+    isKnown,
     video,
     isLoading,
     canPlay,

@@ -63,6 +63,7 @@ export function useReviewList(releaseId: () => string, onBlocked: (message: stri
     loadNext: () => void follow(reviews.loadMore()),
     reset,
     loadFirst: () => follow(reviews.refresh()),
+    loadAgain: () => follow(reviews.reread()),
     hasFailedAtNext: () => reviews.state.value.failed?.load === 'more',
     retryNext: () => void follow(reviews.retry()),
   }

@@ -150,12 +150,18 @@ it('lists a new review, and sends it once however often it is tapped', async () 
   expect(sent).toEqual([{ release_id: 'r1', body: '好看', kind: 'drama_review', rating: 5 }])
 })
 
-it('begins anew for somebody who signs in, and drops what the last one was writing', async () => {
+it('lets a guest who becomes known write on, and keeps nothing of somebody who leaves', async () => {
   const page = await open()
   page.isWriting.value = true
   answers.mine = mineOf({ ...review('mine'), state: 'visible' })
+  answers.post = { data: { commentId: 'new', state: 'visible' } }
   signIn()
-  expect([page.ids(), page.isWriting.value, page.isLoading.value]).toEqual([[], false, true])
+  expect([page.ids(), page.isWriting.value]).toEqual([['a', 'b'], true])
   await settle()
   expect(page.ids()).toEqual(['mine', 'a', 'b'])
+  const submission = page.submit({ rating: 5, body: '好看' })
+  signOut()
+  expect([page.ids(), page.isWriting.value, page.isSubmitting.value]).toEqual([[], false, false])
+  await submission
+  expect(messages.state.toast).toBeFalsy()
 })

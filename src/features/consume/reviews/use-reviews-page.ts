@@ -1,10 +1,9 @@
-import { computed, onScopeDispose, ref, watch } from 'vue'
-import { getAccountState } from '@/features/account/account-state'
+import { computed, ref, watch } from 'vue'
+import { useVisitor } from '@/features/account/use-visitor'
 import { showToast } from '@/platform/messages'
 import { goBackOrSwitchTab, onLoad } from '@/platform/page-host'
 import { createCommentSender } from '../comments/comment-sender'
 import { useFocusCommentLocator } from '../comments/focus-comment-locator'
-import { useSessionGeneration } from '../comments/use-session-generation'
 import { describePublishedReview, type NewReview } from '../detail/new-review'
 import { useReviewList } from './review-list'
 import { useOwnReview } from './use-own-review'
@@ -59,39 +58,35 @@ export function useReviewsPage() {
     if (found && found.target.kind !== 'drama_review') focus.dismiss('这条剧评已不可见')
   }
 
-  function loadAll(): void {
-    if (!source.releaseId) return
-    loadFirst()
-    void locateFocus()
-  }
-
   onLoad((query) => {
     source.releaseId = query.releaseId?.trim() ?? ''
     source.focusId = query.commentId?.trim() ?? ''
-    if (source.releaseId) loadAll()
-    else reviews.reset('缺少作品标识，无法加载剧评')
+    if (!source.releaseId) return reviews.reset('缺少作品标识，无法加载剧评')
+    loadFirst()
+    void locateFocus()
   })
 
-  watch(
-    useSessionGeneration(),
-    () => {
+  const visitor = useVisitor({
+    read() {
+      if (!source.releaseId) return
+      void own.load()
+      void reviews.loadAgain()
+      if (focus.thread.value) return
+      focus.clear()
+      void locateFocus()
+    },
+    forget() {
       if (source.releaseId) reset()
       isWriting.value = isSubmitting.value = false
-      loadAll()
     },
-    { flush: 'sync' },
-  )
-
-  let isOver = false
-  onScopeDispose(() => (isOver = true))
+  })
 
   async function submit(review: NewReview): Promise<void> {
     if (isSubmitting.value) return
-    const account = getAccountState()
-    const generation = account.getSessionGeneration()
+    const isStillThere = visitor.capture()
     isSubmitting.value = true
     const result = await send({ releaseId: source.releaseId, kind: 'drama_review', ...review })
-    if (isOver || account.getSessionGeneration() !== generation) return
+    if (!isStillThere()) return
     isSubmitting.value = false
     // What was written stays until it has arrived.
     if (!result.ok) return void showToast({ text: result.error.message })

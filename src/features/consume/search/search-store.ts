@@ -85,23 +85,49 @@ export function createSearchStore({ fetchContent, fetchProfiles }: SearchFetcher
     change({ term, tabs: emptyTabs(termGeneration) })
   }
 
+  const termOf = ({ query, tag }: SearchTerm): SearchRequest => ({ ...(tag ? { tag } : { query }), limit: PAGE_SIZE })
+
   async function load(key: SearchTabKey, isMore = false): Promise<void> {
     const { query, tag } = snapshot.term
     const { phase, nextCursor, requestGeneration } = snapshot.tabs[key]
-    const term = tag ? { tag } : { query }
     if ((!tag && !query) || (isMore && !nextCursor) || phase === 'loading' || phase === 'loading-more') return
     const own = { term: termGeneration, request: requestGeneration + 1 }
     changeTab(key, { phase: isMore ? 'loading-more' : 'loading', error: null, requestGeneration: own.request })
-    const answer = await ask(key, { ...term, ...(isMore && nextCursor && { cursor: nextCursor }), limit: PAGE_SIZE })
+    const answer = await ask(key, { ...termOf(snapshot.term), ...(isMore && nextCursor && { cursor: nextCursor }) })
     if (own.term !== termGeneration || snapshot.tabs[key].requestGeneration !== own.request) return
     if (!answer.ok) {
       // Without the old place, the next try begins anew.
       const isDead = isMore && DEAD_CURSOR_STATUSES.includes(answer.status)
       return changeTab(key, { phase: 'error', error: answer.message, nextCursor: isDead ? null : nextCursor })
     }
-    const items = firstOfEach([...(isMore ? snapshot.tabs[key].items : []), ...answer.items], keyOfResult)
-    const isEmpty = items.length === 0
-    changeTab(key, { items, nextCursor: answer.nextCursor, phase: isEmpty ? 'empty' : 'ready', error: null })
+    show(key, [...(isMore ? snapshot.tabs[key].items : []), ...answer.items], answer.nextCursor)
+  }
+
+  function show(key: SearchTabKey, found: readonly SearchResultItem[], nextCursor: string | null): void {
+    const items = firstOfEach(found, keyOfResult)
+    changeTab(key, { items, nextCursor, phase: items.length === 0 ? 'empty' : 'ready', error: null })
+  }
+
+  /** What was found stays until all of it has been found again: nobody loses their place. */
+  async function loadAgain(): Promise<void> {
+    const key = snapshot.activeTab
+    const tab = snapshot.tabs[key]
+    setTerm(snapshot.term)
+    if (tab.phase === 'idle') return
+    if (tab.items.length === 0) return load(key)
+    const own = termGeneration
+    changeTab(key, { ...tab, phase: 'loading', error: null })
+    const request = termOf(snapshot.term)
+    const found: SearchResultItem[] = []
+    let cursor: string | null = null
+    do {
+      const answer = await ask(key, { ...request, ...(cursor && { cursor }) })
+      if (own !== termGeneration) return
+      if (!answer.ok) return changeTab(key, { phase: 'ready' })
+      found.push(...answer.items)
+      cursor = answer.nextCursor
+    } while (cursor && found.length < tab.items.length)
+    show(key, found, cursor)
   }
 
   async function ask(key: SearchTabKey, request: SearchRequest): Promise<SearchAnswer<SearchResultItem>> {
@@ -124,6 +150,8 @@ export function createSearchStore({ fetchContent, fetchProfiles }: SearchFetcher
       if (key !== snapshot.activeTab) change({ activeTab: key })
       if (active().phase === 'idle') void load(key)
     },
+    /** For a guest who becomes known. */
+    loadAgain,
     loadActive: () => load(snapshot.activeTab),
     loadMore: () => load(snapshot.activeTab, true),
     retry: () => load(snapshot.activeTab, active().items.length > 0 && active().nextCursor !== null),

@@ -122,17 +122,43 @@ it('tells results that can not be read from no results', async () => {
   expect(search.found()).toEqual(['ready', 'a', 'b'])
 })
 
-it('searches once more for somebody who signs in, and has the first people ready', async () => {
+it('searches as far once more for a guest who becomes known, while they look on', async () => {
+  const search = openSearch({ q: '雨' })
+  await pass()
+  search.onLoadMore()
+  await pass()
+  app.server.calls.length = 0
+  app.server.pages = { '': feedPage([entryOf('a'), entryOf('n', 'novel')], '2'), '2': feedPage([entryOf('c')]) }
+  app.signIn('ana')
+  await pass(150)
+  expect(search.found()).toEqual(['loading', 'a', 'n', 'b'])
+  await pass()
+  expect([search.found(), queries().map(({ cursor }) => cursor)]).toEqual([
+    ['ready', 'a', 'n', 'c'],
+    [undefined, '2'],
+  ])
+})
+
+it('searches anew once somebody has left, and has the first people ready', async () => {
+  app.signIn('ana')
   const search = openSearch({ q: '林' })
   search.onTab('user')
   await pass()
   app.server.calls.length = 0
-  app.signIn('ana')
+  app.signIn('ben')
   expect(search.found()).toEqual(['idle'])
   await pass()
   expect(search.found()).toEqual(['ready', 'u1', 'u2', 'u3', 'u4'])
   const paths = app.server.calls.map(({ path }) => path.replace('/api/v1/', ''))
   expect(paths).toEqual(['profiles/search', 'profiles/u1', 'profiles/u2', 'profiles/u3'])
+})
+
+it('searches for nothing that somebody is only typing', async () => {
+  const search = openSearch()
+  search.onInput('雨')
+  app.signIn('ana')
+  await pass()
+  expect([search.found(), queries()]).toEqual([['idle'], []])
 })
 
 it('leads to the works and people that it found, and back to the home tab when nothing is below', async () => {

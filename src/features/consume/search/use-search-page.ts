@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { useVisitor } from '@/features/account/use-visitor'
 import { goBackOrSwitchTab, onLoad, onUnload, openPage } from '@/platform/page-host'
 import { searchProfiles } from '../content/profile-search'
 import { fetchPublicProfile, isProfileFetchInFlight, readCachedProfilePage } from '../content/public-profile'
@@ -35,11 +35,10 @@ export function useSearchPage() {
   const store = createSearchStore(fetchers)
   const snapshot = shallowRef(store.getSnapshot())
   const activeStore = computed(() => snapshot.value.tabs[snapshot.value.activeTab])
-  let isCurrent = captureSessionCurrency()
-  let isAlive = true
-  let isReloadPlanned = false
+  /** What somebody who has left had searched for. */
+  let isSearchOwed = false
 
-  const stops = [store.subscribe(takeSnapshot), subscribeSessionChanges(takeSessionChange)]
+  const stopListening = store.subscribe(takeSnapshot)
 
   function takeSnapshot(next: SearchSnapshot): void {
     snapshot.value = next
@@ -54,18 +53,16 @@ export function useSearchPage() {
     }
   }
 
-  /** Several things change when somebody signs in; the list is loaded once. */
-  function takeSessionChange(): void {
-    if (isCurrent()) return
-    isCurrent = captureSessionCurrency()
-    store.resetViewer()
-    if (isReloadPlanned) return
-    isReloadPlanned = true
-    queueMicrotask(() => {
-      isReloadPlanned = false
-      if (isAlive) void store.loadActive()
-    })
-  }
+  useVisitor({
+    read() {
+      void (isSearchOwed ? store.loadActive() : store.loadAgain())
+      isSearchOwed = false
+    },
+    forget() {
+      isSearchOwed ||= activeStore.value.phase !== 'idle'
+      store.resetViewer()
+    },
+  })
 
   onLoad(({ tag, q }) => {
     if (tag?.trim()) store.setTag(tag)
@@ -74,8 +71,7 @@ export function useSearchPage() {
     void store.loadActive()
   })
   onUnload(() => {
-    isAlive = false
-    stops.forEach((stop) => stop())
+    stopListening()
     store.resetViewer()
   })
 

@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue'
+import { useVisitor } from '@/features/account/use-visitor'
 import { withQuery } from '@/lib/query'
 import { onHide, onLoad, onUnload, openPage, redirectPage } from '@/platform/page-host'
 import { fetchReleaseConsumption, type ReleaseConsumption } from '../content/release-consumption'
@@ -57,6 +58,19 @@ export function useSharePage() {
     releaseId = query.releaseId ?? query.id ?? ''
     shareToken = query.t || null
     void load()
+  })
+  useVisitor({
+    read() {
+      // What stands already is for everybody.
+      if (phase.value !== 'ready') void load()
+      else if (kind.value === 'drama') reviews.reload()
+    },
+    forget() {
+      access.value = null
+      phase.value = 'loading'
+      reviews.clear()
+      preview.close()
+    },
   })
   onHide(preview.close)
   onUnload(() => {
