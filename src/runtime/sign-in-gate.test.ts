@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { loginUrlWithRedirect } from '@/lib/routes/login-redirect'
-import { goBack, openPage, relaunchPage, startPageHost, switchTab, topPage } from '@/platform/page-host'
+import { goBack, openPage, pageStack, relaunchPage, startPageHost, switchTab, topPage } from '@/platform/page-host'
 import { signOut } from '../../tests/support/account-app'
 import { openBackEnd } from '../../tests/support/back-end'
 import { openWaitingLink } from './app-bootstrap'
@@ -10,7 +10,7 @@ import { navigateFirstPage } from './app-bootstrap/first-navigation'
 import { navigateFirst } from './app-bootstrap/navigate-first'
 import { resolveLink } from './app-bootstrap/resolve-link'
 import { sessionRecovery } from './session-recovery'
-import { installSignInGate } from './sign-in-gate'
+import { installSignInGate, leaveSignInForm, passSignInGate } from './sign-in-gate'
 
 const HOME = 'pages/consume/home'
 const SIGN_IN = 'pages/auth/login'
@@ -67,6 +67,36 @@ it('leads on who waits until it is known whether they are signed in', async () =
   await vi.waitFor(() => expect(route()).toBe(ABOUT))
 })
 
+/** No real sign-in leads there. */
+const CASTING = 'pages/cast/role-invite'
+const stack = () => pageStack().map((page) => page.route)
+
+it.each([
+  ['a page that asks for itself', relaunchPage, [ABOUT, CASTING], CASTING],
+  ['a page that something on another one leads to', openPage, [ABOUT], CASTING],
+  ['the page on which they have tapped', openPage, [ABOUT, CASTING], CASTING],
+])('opens %s once it is known who they are, and keeps what lies below', async (_name, open, before, asked) => {
+  for (const page of before) await openPage(`/${page}`)
+  const last = topPage()
+  await open(loginUrlWithRedirect(`/${asked}`, { gate: true }))
+  knowAgain()
+  await vi.waitFor(() => expect(stack()).toEqual([HOME, ABOUT, CASTING]))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(stack()).toEqual([HOME, ABOUT, CASTING])
+  expect(topPage()?.id === last?.id).toBe(open === openPage && before.length === 2)
+})
+
+it.each([
+  ['returns from the form to the page that lies below it', [CASTING], [HOME, CASTING]],
+  ['opens the page that was asked for in place of the form', [], [HOME, CASTING]],
+])('%s', async (_name, below, after) => {
+  for (const page of below) await openPage(`/${page}`)
+  await passSignInGate(() => openPage(loginUrlWithRedirect(`/${CASTING}`, { gate: true })))
+  signIn()
+  leaveSignInForm()
+  await vi.waitFor(() => expect(stack()).toEqual(after))
+})
+
 it('asks for a sign-in, once, when nothing helps', async () => {
   await Promise.all([askForSignIn(), askForSignIn()])
   stayUnknown()
@@ -99,6 +129,19 @@ it('carries nobody off who goes back while the script that leads on is loaded', 
   await new Promise((resolve) => setTimeout(resolve, 50))
   vi.doUnmock(script)
   expect(route()).toBe(HOME)
+})
+
+it('carries nobody off who has asked for another page, though that is still loading', async () => {
+  await askForSignIn()
+  let bringCode = (): void => undefined
+  isCodeThere = new Promise((resolve) => (bringCode = resolve))
+  const asking = openPage(`/${CASTING}`)
+  knowAgain()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  bringCode()
+  await asking
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(stack()).toEqual([HOME, CASTING])
 })
 
 it('opens the sign-in at once for a start that has just asked', async () => {

@@ -40,7 +40,7 @@ export function installSignInGate(): () => void {
     await Promise.race([sessionRecovery.restore(), pause(LIMIT_MS)])
     clearTimeout(timer)
     withdraw()
-    if (isWanted() && hasConsumerSession()) await leadOn(call.url, isWanted)
+    if (isWanted() && hasConsumerSession()) await leadOn(call, isWanted)
     else if (isWanted()) void passSignInGate(() => repeatNavigation(call))
     if (isAwaited === isStillThere) isAwaited = undefined
   }
@@ -61,12 +61,11 @@ export const isAtSignIn = (): boolean => topPage()?.route === SIGN_IN_ROUTE || i
 /** For somebody who is known again while the form already asks them to sign in. */
 export function leaveSignInForm(): void {
   const page = topPage()
-  if (page?.route === SIGN_IN_ROUTE) void leadOn(`/${page.fullPath}`, captureWhereabouts())
+  if (page?.route === SIGN_IN_ROUTE) void leadOn({ kind: 'redirect', url: `/${page.fullPath}` }, captureWhereabouts())
 }
 
-/** As after a sign-in. */
-async function leadOn(url: string, isStillThere: () => boolean): Promise<void> {
+async function leadOn(call: OpenCall, isStillThere: () => boolean): Promise<void> {
   await refreshMinorModeStatus()
-  const { navigateAfterSignIn } = await import('@/features/account/sign-in/navigate-after-sign-in')
-  if (isStillThere()) await navigateAfterSignIn(parseLoginRedirect(url)?.redirectPath)
+  const { navigateKnownAgain } = await import('@/features/account/sign-in/navigate-after-sign-in')
+  if (isStillThere()) await navigateKnownAgain(call)
 }

@@ -4,7 +4,7 @@ import { isRootTabRoute, routePathOf } from '@/lib/routes/root-tabs'
 import { expectPage, isPageComing, relaunchPage, switchTab, topPage } from '@/platform/page-host'
 import { sessionRecovery } from '../session-recovery'
 import { passSignInGate } from '../sign-in-gate'
-import { noteLedHere } from '../whereabouts'
+import { leadOn, noteLedHere } from '../whereabouts'
 import { STARTUP_HOME_ROUTE } from './home-target'
 import { readPublicLink } from './public-link'
 
@@ -46,9 +46,9 @@ async function openAndWait(url: string): Promise<void> {
   // The page may have moved on to another one by the time the call settles, so the waiting begins before it.
   const ready = gate.whenPageReady(route)
   if (!isTab || topPage()?.route !== route) {
-    const open = () => relaunchPage(chatLink ?? url)
+    const open = () => (isTab ? switchTab(`/${route}`) : relaunchPage(chatLink ?? url))
     const hasAnswer = !sessionRecovery.hasLostOneAnswer()
-    const outcome = await (isTab ? switchTab(`/${route}`) : hasAnswer ? passSignInGate(open) : open())
+    const outcome = await leadOn(() => (hasAnswer ? passSignInGate(open) : open()))
     // The sign-in gate asks once more, and leads on by itself.
     if (!hasAnswer && !outcome.ok && outcome.reason === 'intercepted') return
     if (!outcome.ok) throw new Error('startup_navigation_failed')
