@@ -9,7 +9,8 @@ import { tapOffer } from './walk-steps'
 export async function stayWithPages(walk: Walk): Promise<void> {
   const { clock, server, windows, faults } = walk
   await clock.pass(500_000)
-  for (const { page } of windows) {
+  for (const { page, network } of windows) {
+    network.lostIn = undefined
     if (!page.visit.activity.active) continue
     if (walk.hasNews) checkPlace(walk, page)
     void page.inLife(() => page.conversation.refreshLatest())

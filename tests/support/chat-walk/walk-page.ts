@@ -200,7 +200,8 @@ function openRooms({ life, windowStorage, delivery, readStory, readTasks }: Page
     void voice.recover()
   }
 
-  return { visit, conversation, rows, turns, voice, spoken, shortage, seen, read, switchTo }
+  const { windowId } = windowScope
+  return { windowId, visit, conversation, rows, turns, voice, spoken, shortage, seen, read, switchTo }
 }
 
 /** Has a recording of this length sent, which no other has. Tells whether it was taken. */

@@ -11,6 +11,15 @@ const FATES = ['lost', 'lost', 'unanswered', 'unanswered', 'late', 'refused'] as
 export interface Network {
   /** How many of its calls go wrong. */
   badShare: number
+  /** So many calls later a single one gets lost. */
+  lostIn?: number
+}
+
+function isNextLost(network: Network): boolean {
+  if (network.lostIn === undefined) return false
+  const isNow = network.lostIn === 0
+  network.lostIn = isNow ? undefined : network.lostIn - 1
+  return isNow
 }
 
 const pause = (durationMs: number): Promise<void> => new Promise((resolve) => void setTimeout(resolve, durationMs))
@@ -26,7 +35,7 @@ export function createRoad(chance: Chance, network: Network) {
 
   return async function carry<Answer>(call: () => Answer): Promise<Awaited<Answer>> {
     const fate = chance.isIn(network.badShare) ? chance.pick(FATES) : undefined
-    if (fate === 'lost') {
+    if (isNextLost(network) || fate === 'lost') {
       await pause(30)
       throw offline()
     }

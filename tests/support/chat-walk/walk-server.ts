@@ -88,10 +88,12 @@ interface ServerChances {
   isEnough(): boolean
   /** What was spoken can be heard later. Otherwise the page goes on asking for it. */
   hasSounds: boolean
+  /** Somebody has been here before. Otherwise the first visit finds no chat. */
+  hasChat: boolean
 }
 
 /** A server that lists every attempt to tell it something. It answers at once; the way to it takes the time. */
-export function createWalkServer({ isUnlucky, isEnough, hasSounds }: ServerChances) {
+export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat }: ServerChances) {
   const chats = new Map<string, Chat>()
   const messages: Message[] = []
   const voices = new Map<string, VoiceStatus>()
@@ -105,7 +107,7 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds }: ServerChanc
     chats.set(chatId, chat)
     return chat
   }
-  addChat('first')
+  if (hasChat) addChat('first')
 
   const chatOf = (chatId = ''): Chat => chats.get(chatId) ?? refuse('creation_chat_not_found', 404)
   const prefixOf = ({ before }: Chat) =>
@@ -247,7 +249,7 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds }: ServerChanc
     ensureChat({ operation, chatId, conversationId = null }) {
       if (operation === 'resume') return recordOf(chatOf(chatId))
       const known = [...chats.values()].find(({ record }) => record.conversationId === conversationId)
-      return recordOf(known ?? (operation === 'new' ? addChat(conversationId) : chatOf('chat-1')))
+      return recordOf(known ?? (operation === 'new' ? undefined : chats.get('chat-1')) ?? addChat(conversationId))
     },
     fetchChat: (chatId) => recordOf(chatOf(chatId)),
     fetchMessages: pageOf,

@@ -1,5 +1,6 @@
 import { createKeyValueStorage } from '@/platform/storage'
 import { createChance } from '../chance'
+import { poseWindowLocks } from '../window-locks'
 import { beginLife, createSharedStorage, lives, startQuickClock } from './quick-clock'
 import { openWalkPage, type WalkPage } from './walk-page'
 import { createRoad, deliverBy, type Network } from './walk-road'
@@ -18,6 +19,8 @@ interface Wish {
 /** A window of a browser, or the only one of an app. */
 export interface WalkWindow {
   readonly id: number
+  /** Of a browser. An app has only one, which never ends for good. */
+  readonly isBrowser: boolean
   /** What its phone has stored, for all its windows. */
   readonly stored: Map<string, string>
   /** What only this window keeps. */
@@ -35,20 +38,28 @@ export interface WalkOptions {
   storyShare?: number
   /** Sounds arrive, and the inbox tells of stories that were begun elsewhere. */
   hasNews?: boolean
+  /** First visits find no chat, windows are closed for good, and single calls get lost. */
+  hasMishaps?: boolean
 }
 
 /** Somebody signs in on one phone or two, each with an app or with two windows of a browser. */
-export function beginWalk(seed: number, { storyShare = shareOf(seed), hasNews = true }: WalkOptions = {}) {
+export function beginWalk(
+  seed: number,
+  { storyShare = shareOf(seed), hasNews = true, hasMishaps = true }: WalkOptions = {},
+) {
   const chance = createChance(seed)
   const clock = startQuickClock()
   const luck = { isOver: false }
   // They have a luck of their own, so that a walk goes the same way with them and without.
   const stories = createChance(-seed)
   const inboxLuck = createChance(-seed - 1)
+  const mishaps = createChance(-seed - 2)
+  const isMishap = (share: number): boolean => hasMishaps && mishaps.isIn(share)
   const server = createWalkServer({
     isUnlucky: () => !luck.isOver && chance.isIn(0.05),
     isEnough: () => !luck.isOver && stories.isIn(storyShare),
     hasSounds: hasNews,
+    hasChat: !isMishap(0.3),
   })
   server.state.points = chance.pick([1, 3, 20]) ?? 0
   const windows: WalkWindow[] = []
@@ -91,14 +102,22 @@ export function beginWalk(seed: number, { storyShare = shareOf(seed), hasNews = 
     return page
   }
 
+  function reopen(window: WalkWindow): void {
+    window.page.close()
+    window.page = openPage(window)
+  }
+
   for (let phone = 0; phone < phones; phone += 1) {
     const stored = new Map<string, string>()
     const wishes: Wish[] = []
+    const isBrowser = windowsOfPhone > 1 || isMishap(0.5)
     for (let count = 0; count < windowsOfPhone; count += 1) {
-      const window = { id: windows.length, stored, wishes, kept: new Map<string, string>(), network: { badShare: 0 } }
+      const network: Network = { badShare: isMishap(0.4) ? 1 : 0 }
+      const window = { id: windows.length, isBrowser, stored, wishes, kept: new Map<string, string>(), network }
       windows.push({ ...window, page: openPage(window) })
     }
   }
+  poseWindowLocks((windowId) => windows.some(({ page }) => page.windowId === windowId))
 
   return {
     chance,
@@ -112,14 +131,32 @@ export function beginWalk(seed: number, { storyShare = shareOf(seed), hasNews = 
     spoken: new Set<number>(),
     /** What happened, to find the reason of a fault. */
     log: [] as string[],
-    reopen(window: WalkWindow): void {
+    reopen,
+    /** Now and then a window is closed for good, or a single call gets lost. Tells what has happened. */
+    takeMishap(): string {
+      const window = mishaps.pick(windows)
+      if (!window || !isMishap(0.2)) return ''
+      if (!window.isBrowser || mishaps.isIn(0.5)) {
+        window.network.lostIn = mishaps.pick([0, 0, 1, 2, 4, 8])
+        return `${windows.indexOf(window)} loses a call`
+      }
+      const isLast = windows.filter(({ stored }) => stored === window.stored).length === 1
+      if (isLast || mishaps.isIn(0.7)) {
+        window.kept.clear()
+        reopen(window)
+        return `${windows.indexOf(window)} is closed for a new one`
+      }
       window.page.close()
-      window.page = openPage(window)
+      windows.splice(windows.indexOf(window), 1)
+      return `${window.id} is closed`
     },
-    /** From now on all goes well. */
+    /** From now on all goes well, but for a single call. */
     calm(): void {
       luck.isOver = true
-      for (const { network } of windows) network.badShare = 0
+      for (const { network } of windows) {
+        network.badShare = 0
+        network.lostIn = isMishap(0.7) ? mishaps.pick([0, 1, 2, 3, 4, 6, 8]) : undefined
+      }
     },
   }
 }

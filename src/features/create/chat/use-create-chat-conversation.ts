@@ -47,7 +47,11 @@ export function useCreateChatConversation(options: CreateChatConversationOptions
 
 function conversationOperations(core: ConversationCore): ConversationOperations & Pick<Errands, 'rows'> {
   const { state, options } = core
-  const target = createChatTarget(core, (chat, chatId) => task.apply(chat, { chatId, live: false }))
+  const target = createChatTarget(core, {
+    applyCreationTask: (chat, chatId) => task.apply(chat, { chatId, live: false }),
+    bindWaiting: (place, pointer) => recovery.bindWaiting(place, pointer),
+    freeTexts: (chatId) => recovery.freeTexts(chatId),
+  })
   const errands = createErrands(core, target)
   const input = createConversationInput(core, {
     beforeInput: () => inputEnds.beforeInput(),

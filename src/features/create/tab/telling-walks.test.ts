@@ -17,7 +17,10 @@ beforeEach(() => {
   )
   takeRequestsByRoad()
 })
-afterEach(() => getConsumerSession().clearSession({ notify: false }))
+afterEach(() => {
+  getConsumerSession().clearSession({ notify: false })
+  Reflect.deleteProperty(navigator, 'locks')
+})
 
 /** In these, a text that was looked for while somebody left the page had no button any more. */
 const ONCE_STUCK = [104_749, 105_396, 111_216]
@@ -32,18 +35,26 @@ const ONCE_UNHEARD = [113_600]
 /** In this one, words belonged nowhere that were written while a later chat of their talk couldn't be read. */
 const ONCE_HOMELESS = [115_621]
 
-/** With any news, these would go another way. */
+const KEPT = [...ONCE_WRONG, ...ONCE_UNSEEN, ...ONCE_UNHEARD, ...ONCE_HOMELESS]
+
+/** With any news or mishaps, these would go another way. */
 function optionsOf(seed: number): WalkOptions {
-  if (ONCE_WRONG.includes(seed)) return { storyShare: 0, hasNews: false }
-  return { hasNews: !ONCE_UNSEEN.includes(seed) }
+  const hasMishaps = !KEPT.includes(seed)
+  if (ONCE_WRONG.includes(seed)) return { storyShare: 0, hasNews: false, hasMishaps }
+  return { hasNews: !ONCE_UNSEEN.includes(seed), hasMishaps }
 }
 
 async function walk(seed: number): Promise<string[]> {
   const someWalk = beginWalk(seed, optionsOf(seed))
   const { clock, chance, windows, server, faults, log } = someWalk
   await clock.pass(1000)
-  for (const { network } of windows) network.badShare = chance.pick([0, 0.2, 0.5]) ?? 0
-  for (let step = 0; step < 24; step += 1) await takeStep(someWalk)
+  // Whoever has found no network yet stays without it for a while.
+  for (const { network } of windows) network.badShare ||= chance.pick([0, 0.2, 0.5]) ?? 0
+  for (let step = 0; step < 24; step += 1) {
+    await takeStep(someWalk)
+    const mishap = someWalk.takeMishap()
+    if (mishap) log.push(`  ${mishap}`)
+  }
 
   someWalk.calm()
   await stayWithPages(someWalk)
@@ -60,8 +71,7 @@ it(
   { timeout: 3_600_000 },
   async () => {
     const wrong: string[][] = []
-    const kept = [...ONCE_WRONG, ...ONCE_UNSEEN, ...ONCE_UNHEARD, ...ONCE_HOMELESS]
-    for (const seed of seedsOr([...Array.from({ length: 100 }, (_, index) => index + 1), ...kept])) {
+    for (const seed of seedsOr([...Array.from({ length: 100 }, (_, index) => index + 1), ...KEPT])) {
       const faults = await walk(seed)
       if (faults.length > 0) wrong.push(faults)
     }

@@ -1,7 +1,7 @@
 import type { ChatRecord } from '../api/chat-records'
 import type { EnsureChatRequest } from '../api/creation-chat-api'
 import { openMessages } from '../ledger/message-ledger'
-import { standingOf } from '../ledger/standing'
+import { isTextShown, type WindowPlace } from '../ledger/text-place'
 import { chatsOfTalk, storeChatPointer, type ChatPointer } from '../records/chat-pointer'
 import type { ChatWindowTarget } from '../records/chat-window-target'
 import { saveCreationIntent } from '../records/creation-intent'
@@ -21,6 +21,8 @@ export interface ChatSearch {
   onFound?(chat: ChatRecord): void
 }
 
+type Talk = NonNullable<Parameters<typeof chatsOfTalk>[0]>
+
 /** The last chat of a talk, with those that it has come through. */
 export interface TalkEnd extends ChatRecord {
   earlier?: readonly string[]
@@ -28,11 +30,17 @@ export interface TalkEnd extends ChatRecord {
 
 export type ChatTarget = ReturnType<typeof createChatTarget>
 
+interface TargetParts {
+  applyCreationTask(record: ChatRecord, chatId: string): void
+  /** The window has got its chat: what has waited for it there goes into it. */
+  bindWaiting(place: WindowPlace, pointer: ChatPointer): void
+  /** A chat is gone: what wasn't sent in it waits for another one. */
+  freeTexts(chatId: string): void
+}
+
 /** Knows which chat the window shows, and finds the one in which the conversation goes on. */
-export function createChatTarget(
-  core: ConversationCore,
-  applyCreationTask: (record: ChatRecord, chatId: string) => void,
-) {
+export function createChatTarget(core: ConversationCore, parts: TargetParts) {
+  const { applyCreationTask, bindWaiting, freeTexts } = parts
   const { state, options } = core
   const { delivery, windowScope } = options
 
@@ -42,9 +50,21 @@ export function createChatTarget(
     windowScope?.write(owner, target)
   }
 
+  /** What the window shows, with the talk that it is in, or is about to open. */
+  function placeIn(talk: Talk | null, shown = readTarget()): WindowPlace {
+    const named = shown?.kind === 'chat' ? [shown.chatId] : []
+    return {
+      windowId: windowScope?.windowId,
+      chosen: shown?.kind === 'chat' && shown.defaultEntry ? null : (shown?.kind ?? null),
+      chats: talk ? chatsOfTalk(talk) : named,
+    }
+  }
+
   /** Makes the chat the one that this window, and the next start of the app, come back to. */
   function commitPointer(pointer: ChatPointer, stored: ChatWindowTarget | null = readTarget()): void {
+    const place = placeIn(pointer, stored)
     state.pointer = pointer
+    bindWaiting(place, pointer)
     if (windowScope) {
       const chatId = pointer.rootChatId ?? pointer.chatId
       const isChosen = stored && !stored.defaultEntry && (stored.kind === 'new' || stored.chatId === chatId)
@@ -66,17 +86,18 @@ export function createChatTarget(
     return kind === 'chat' ? { kind, chatId: shown.chatId } : { kind, conversationId: shown.conversationId }
   }
 
-  /** Whether a turn that was written before its chat was there was meant for what this window shows. */
-  function belongsToWindow(turn: PendingTurn, pointer = state.pointer, owner = state.owner): boolean {
-    if (!windowScope) return true
-    return turn.windowId === windowScope.windowId && isMeantFor(turn, readTarget(owner), pointer)
+  /** Nothing more can be said in a chat that is gone. */
+  async function askFor(chatId: string, ask: () => Promise<ChatRecord>): Promise<ChatRecord> {
+    try {
+      const chat = await ask()
+      if (chat.chatId !== chatId) throw new Error('creation_chat_identity_conflict')
+      return chat
+    } catch (error) {
+      if (isChatMissing(error)) freeTexts(chatId)
+      throw error
+    }
   }
-
-  async function fetchChat(chatId: string): Promise<ChatRecord> {
-    const chat = await delivery.fetchChat(chatId)
-    if (chat.chatId !== chatId) throw new Error('creation_chat_identity_conflict')
-    return chat
-  }
+  const fetchChat = (chatId: string): Promise<ChatRecord> => askFor(chatId, () => delivery.fetchChat(chatId))
 
   async function ensureChat(target: ChatWindowTarget | null, search: ChatSearch): Promise<TalkEnd> {
     if (target?.kind === 'new') {
@@ -90,8 +111,7 @@ export function createChatTarget(
     if (found === null) return delivery.ensureChat(defaultRequest())
     const { chatId = target.chatId } = found
     try {
-      const chat = await delivery.ensureChat({ operation: 'resume', chatId })
-      if (chat.chatId !== chatId) throw new Error('creation_chat_identity_conflict')
+      const chat = await askFor(chatId, () => delivery.ensureChat({ operation: 'resume', chatId }))
       return {
         ...chat,
         rootChatId: chat.rootChatId ?? found.rootChatId,
@@ -173,12 +193,14 @@ export function createChatTarget(
     writeTarget,
     inputTarget,
     commitPointer,
-    belongsToWindow,
-    /** What this phone has of a chat, also what was written before there was one. */
-    messagesOf: (owner: string, chatId: string, pointer: ChatPointer | null): PendingTurn[] =>
-      openMessages(owner).filter((turn) =>
-        turn.chatId === null ? belongsToWindow(turn, pointer, owner) : isOpenIn(pointer ?? { chatId }, turn),
-      ),
+    placeIn,
+    /** Where the window is now. */
+    place: (): WindowPlace => placeIn(state.pointer),
+    /** What this phone has of a talk, also what was written before there was one. */
+    messagesOf(owner: string, talk: Talk): PendingTurn[] {
+      const place = placeIn(talk, readTarget(owner))
+      return openMessages(owner).filter((turn) => isTextShown(turn, place))
+    },
     fetchChat,
     ensureChat,
     followTalk,
@@ -191,34 +213,6 @@ export function createChatTarget(
       storeChatPointer(state.owner, state.pointer)
     },
   }
-}
-
-/** Whether a talk shows a message as open. What an earlier chat has taken is told by the history above. */
-export function isOpenIn(talk: Parameters<typeof chatsOfTalk>[0], turn: PendingTurn): boolean {
-  if (turn.chatId === talk?.chatId) return true
-  return chatsOfTalk(talk).includes(turn.chatId ?? '') && standingOf(turn) !== 'accepted'
-}
-
-function isMeantFor(
-  { inputTarget }: PendingTurn,
-  target: ChatWindowTarget | null,
-  pointer: ChatPointer | null,
-): boolean {
-  // Written before the window had any chat: it goes to the one that the window opens by itself.
-  if (!inputTarget) return !target || target.defaultEntry === true
-  if (!target) return false
-  if (inputTarget.kind === 'chat') {
-    if (target.kind !== 'chat') return false
-    // Before the talk was read, the window may have named it by a later chat.
-    const talk = pointer ? chatsOfTalk(pointer) : [inputTarget.chatId]
-    return talk.includes(target.chatId) && talk.includes(inputTarget.chatId)
-  }
-  if (target.kind === 'new') {
-    const isShown = target.conversationId === inputTarget.conversationId
-    return isShown && (!pointer || pointer.conversationId === target.conversationId)
-  }
-  const isShown = (pointer?.rootChatId ?? pointer?.chatId) === target.chatId
-  return isShown && pointer?.conversationId === inputTarget.conversationId
 }
 
 export const pointerTo = (chat: TalkEnd, lastSeq = chat.lastSeq): ChatPointer => ({

@@ -2,11 +2,18 @@ import { computed, shallowRef, type ComputedRef } from 'vue'
 import { onNetworkChange } from '@/platform/network'
 import type { TurnResult } from '../api/chat-records'
 import { messageIdOf } from '../ledger/standing'
-import { awaitedMessage, withOpenMessages, type MessageStep, type OpenMessage } from '../ledger/message-rows'
+import {
+  awaitedMessage,
+  findStored,
+  withOpenMessages,
+  type MessageStep,
+  type OpenMessage,
+} from '../ledger/message-rows'
+import { isTextShown } from '../ledger/text-place'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import { keepUnchangedRows, type Rows } from '../messages/row-list'
 import type { PendingTurn } from '../records/pending-turns'
-import { isOpenIn, type ChatTarget } from './chat-target'
+import type { ChatTarget } from './chat-target'
 import type { AutoReadRequest } from './conversation-types'
 import type { ConversationCore } from './state'
 
@@ -37,6 +44,8 @@ export interface Errand {
   onSettled?: () => unknown
   /** What the turn has come to. */
   receipt?: TurnResult
+  /** An earlier chat of the talk has answered it, which only the history above will tell. */
+  isAnsweredAbove?: boolean
   isReported?: boolean
   /** Until then somebody waits for an answer that he has asked for himself. */
   observationDeadline?: number
@@ -70,14 +79,21 @@ export function createErrands({ state, chatId }: ConversationCore, target: ChatT
     revision.value += 1
   }
 
-  const isShown = ({ turn, receipt }: Errand): boolean =>
-    receipt === undefined && (turn.chatId === null ? target.belongsToWindow(turn) : isOpenIn(state.pointer, turn))
+  /** What an earlier chat has taken stays on the screen until the history above tells it. */
+  function isTold({ turn, receipt, isAnsweredAbove }: Errand): boolean {
+    if (receipt && !isAnsweredAbove) return true
+    return turn.chatId !== chatId() && findStored(state.prefixMessages, turn) !== undefined
+  }
+  function listShown(): Errand[] {
+    const place = target.place()
+    return all().filter((errand) => !isTold(errand) && isTextShown(errand.turn, place))
+  }
   const describe = (errand: Errand): OpenMessage => ({
     ...errand,
     isEarlier: errand.turn.chatId !== null && errand.turn.chatId !== chatId(),
     isForeground: isForeground(errand),
   })
-  const openMessages = computed(() => (revision.value >= 0 ? all().filter(isShown).map(describe) : []))
+  const openMessages = computed(() => (revision.value >= 0 ? listShown().map(describe) : []))
   const awaitedMessages = computed(() => {
     const knownIds = new Set(openMessages.value.map(({ turn }) => messageIdOf(turn)))
     const { chatId: openId, turns } = state.awaited ?? { chatId: '', turns: [] }

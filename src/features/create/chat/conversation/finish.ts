@@ -59,6 +59,7 @@ export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
     if (stored && identity && stored.userMessageEventId !== identity.userMessageEventId) return outcomes.fail(errand)
 
     if (isInOpenChat) place(errand, result, identity, isForeground)
+    else if (core.isInTalk(chatId)) showBelow(errand, result)
     errand.receipt = result
     errands.take(errand, 'over')
     outcomes.release(errand)
@@ -70,6 +71,12 @@ export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
     if (!isForeground || wasObserved) reportRecovery(errand, result)
     errands.detach(errand)
     if (isInOpenChat) task.follow(result)
+  }
+
+  /** An earlier chat has answered. Until the history above tells it, the reply stands with its message. */
+  function showBelow(errand: Errand, result: TurnResult): void {
+    errand.isAnsweredAbove = true
+    errands.showReply(errand, hasWords(result) ? { content: replyTextOf(result), showThinking: false } : undefined)
   }
 
   /** The message and its reply are a part of the history from now on. */

@@ -248,7 +248,7 @@ function startWalk(key: string | null, chat?: PrefixSource, cache?: ChatCache): 
 
 /** Nothing in an older chat can be acted on. */
 function readOnlyRow(row: ChatDisplayMessage, chatId: string): ChatDisplayMessage {
-  const { id, role, kind, content, timestamp, markdownNodes, voice, source, userMessageEventId, seq } = row
+  const { id, role, kind, content, timestamp, markdownNodes, voice, source, seq } = row
   const isReadable = seq !== undefined && Number.isSafeInteger(seq) && seq > 0
   const readAloudRef = row.readAloudRef ?? (isReadable ? ({ kind: 'message', seq } as const) : undefined)
   return {
@@ -260,7 +260,8 @@ function readOnlyRow(row: ChatDisplayMessage, chatId: string): ChatDisplayMessag
     markdownNodes,
     voice,
     source,
-    userMessageEventId,
+    inputAttemptId: row.inputAttemptId,
+    userMessageEventId: row.userMessageEventId,
     replyToUserMessageEventId: row.replyToUserMessageEventId,
     ...(readAloudRef && { readAloudRef: { ...readAloudRef, chatId } }),
     metadata: { ...row.metadata, historyChatId: chatId, historyReadOnly: true },

@@ -26,7 +26,7 @@ export function createHistoryReading(
     const rows = dedupeDeliveryEntries(history.toRows(page.items))
     const hasOlder = page.hasOlder === true
     const approved = mergeWritingApprovals(rows, [], page.writingApprovalActions, chatId, { hasOlder })
-    const awaited = target.messagesOf(state.owner, chatId, pointerTo(chat)).map((turn) => awaitedMessage(turn, chatId))
+    const awaited = target.messagesOf(state.owner, pointerTo(chat)).map((turn) => awaitedMessage(turn, chatId))
     const welcome = hasOlder ? null : history.resolveWelcome(chatId, [chat, page])
     state.readable = {
       chatId,

@@ -133,7 +133,7 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
       const last = readChatPointer(ownerId)
       const pointer = last && [last.chatId, last.rootChatId].includes(publicChatId) ? last : null
       const { chatId, rootChatId, earlier } = pointer ?? { chatId: publicChatId }
-      state.awaited = { ownerId, chatId, rootChatId, earlier, turns: target.messagesOf(ownerId, chatId, pointer) }
+      state.awaited = { ownerId, chatId, rootChatId, earlier, turns: target.messagesOf(ownerId, pointer ?? { chatId }) }
       state.history = rows.filter(({ kind }) => kind !== 'welcome').map(seededRow)
     },
     restoreCards(

@@ -9,8 +9,10 @@ import {
   underAttempt,
   writeMessage,
 } from '../ledger/message-ledger'
+import { dropPurpose } from '../ledger/message-purposes'
 import { findAnswer, findStored } from '../ledger/message-rows'
-import { isReturnedByServer, messageIdOf, standingOf } from '../ledger/standing'
+import { freshTurn, isReturnedByServer, messageIdOf, standingOf } from '../ledger/standing'
+import { isTextShown, type WindowPlace } from '../ledger/text-place'
 import { whenWindowIsClosed } from '@/platform/open-windows'
 import type { ChatPointer } from '../records/chat-pointer'
 import type { PendingTurn } from '../records/pending-turns'
@@ -42,8 +44,12 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
   const { delivery } = options
   const { errands, outcomes, target, task, observe, tellTurnEnd } = parts
 
+  /** The same attempt, at the same place. */
   const isSameRecord = (one: PendingTurn, other: PendingTurn): boolean =>
-    one.clientRequestId === other.clientRequestId && one.chatId === other.chatId
+    one.clientRequestId === other.clientRequestId &&
+    one.chatId === other.chatId &&
+    one.windowId === other.windowId &&
+    one.inputTarget?.kind === other.inputTarget?.kind
 
   const isAnswered = (turn: PendingTurn): boolean =>
     findAnswer(state.history, findStored(state.history, turn)?.userMessageEventId) !== undefined
@@ -104,6 +110,14 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
           lists.flatMap((list) => list ?? []),
           medium,
         )
+  }
+
+  /** Notes where a text is from now on. What the page does about it goes on. */
+  function rewrite(turn: PendingTurn, next: PendingTurn): void {
+    const errand = errands.of(turn)
+    const written = replaceMessage(state.owner, turn, next)
+    if (errand) errand.turn = written
+    errands.touch()
   }
 
   function follow(turn: PendingTurn): void {
@@ -198,32 +212,40 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
       if (isCurrent()) task.follow(chat)
       return !chat.foregroundChat
     },
-    /** What was written before there was a chat belongs to the open one. */
-    bindUnsent(pointer: ChatPointer): void {
-      const { owner } = state
-      for (const turn of openMessages(owner)) {
-        const errand = errands.of(turn)
-        const isBusy = standingOf(turn) !== 'unsent' || (errand && errands.isOpen(errand))
-        if (isBusy || turn.chatId !== null || !target.belongsToWindow(turn, pointer)) continue
-        errands.begin(replaceMessage(owner, turn, { ...turn, chatId: pointer.chatId, afterSeq: pointer.lastSeq }))
+    /** What has waited for the chat that the window has just got goes into it, also a text that is just leaving. */
+    bindWaiting(place: WindowPlace, { chatId, lastSeq: afterSeq }: ChatPointer): void {
+      for (const turn of openMessages(state.owner)) {
+        if (turn.chatId === null && isTextShown(turn, place)) rewrite(turn, { ...turn, chatId, afterSeq })
       }
     },
-    /**
-     * Takes over what was written in windows that are closed, before there was a chat for it. Gives the newest such text: it
-     * was the last thing that its writer saw, unless a chat was opened later.
-     */
-    async takeOver(): Promise<PendingTurn | undefined> {
+    /** What wasn't sent in a chat that is gone, or has waited for it, waits for any other: without what it answered there. */
+    freeTexts(chatId: string): void {
       const { owner } = state
-      const windowId = options.windowScope?.windowId
-      const taken: PendingTurn[] = []
-      const ofOthers = openMessages(owner).filter((turn) => turn.chatId === null && turn.windowId !== windowId)
-      for (const { windowId: otherId = '', clientRequestId } of windowId ? ofOthers : []) {
+      for (const turn of openMessages(owner)) {
+        const { clientRequestId, text, createdAt, inputTarget } = turn
+        const isWaiting = turn.chatId === null && inputTarget?.kind === 'chat' && inputTarget.chatId === chatId
+        if (standingOf(turn) !== 'unsent' || (turn.chatId !== chatId && !isWaiting)) continue
+        const words = { clientRequestId, logicalMessageId: messageIdOf(turn), text, createdAt }
+        // What waits belongs to its window.
+        const windowId = isWaiting ? turn.windowId : options.windowScope?.windowId
+        const free = freshTurn({ ...words, chatId: null, afterSeq: 0, windowId })
+        dropPurpose(owner, clientRequestId, free)
+        rewrite(turn, free)
+      }
+    },
+    /** What was written in windows that are closed, and is shown at this place, comes along there. */
+    async takeOver(place: WindowPlace): Promise<void> {
+      const { owner } = state
+      const { windowId } = place
+      if (!windowId) return
+      const isWanted = (turn: PendingTurn): boolean =>
+        turn.chatId === null && turn.windowId !== windowId && isTextShown({ ...turn, windowId }, place)
+      for (const { windowId: otherId = '', clientRequestId } of openMessages(owner).filter(isWanted)) {
         await whenWindowIsClosed(otherId, () => {
           const turn = findMessage(owner, clientRequestId)
-          if (turn?.windowId === otherId) taken.push(replaceMessage(owner, turn, { ...turn, windowId }))
+          if (turn && isWanted(turn) && owner === state.owner) rewrite(turn, { ...turn, windowId })
         })
       }
-      return taken[0]
     },
     /** A new conversation that never got a chat, and in which words of this window wait. */
     findUnsentConversation: (): string | undefined =>

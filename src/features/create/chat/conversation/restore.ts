@@ -142,13 +142,14 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     return run.isCurrent() ? finish() : 'superseded'
   }
 
-  /** A window that is opened again goes on where the one before was closed, in a conversation that never got a chat. */
+  /** Texts of closed windows come along to where this one goes. A new window begins with "新聊天" if one waits there. */
   async function takeOver(run: Run): Promise<void> {
-    const taken = await recovery.takeOver()
     const isNewWindow = run.selection?.target === null
-    const isLast = taken && taken.createdAt > (readChatPointer(state.owner)?.updatedAt ?? 0)
-    if (!isNewWindow || !isLast || taken.inputTarget?.kind !== 'new' || !run.isCurrent()) return
-    target.writeTarget(state.owner, { kind: 'new', conversationId: taken.inputTarget.conversationId })
+    const place = target.place()
+    await recovery.takeOver(isNewWindow ? { ...place, chosen: 'new' } : place)
+    const conversationId = isNewWindow ? recovery.findUnsentConversation() : undefined
+    if (!conversationId || !run.isCurrent()) return
+    target.writeTarget(state.owner, { kind: 'new', conversationId })
     run.selection = settings.windowScope?.captureSelection(state.owner)
     runDetached(() => run.options.onChatResolved?.(null, run.selection))
   }
@@ -170,6 +171,8 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
       read = await started.read
     }
     if (run.isCurrent()) await parts.prefix.prepare(chat, read.page, run.cache)
+    // Before, only a chat of the talk was known, and another one may have been named by what was written.
+    if (run.isCurrent()) await recovery.takeOver(target.placeIn(pointerTo(chat), shown))
     if (!run.isCurrent()) return
     show(run, chat, read, shown)
     await parts.prefix.setUp(chat, run.isCurrent, run.cache)
@@ -184,7 +187,6 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     }
     notePendingRequest(state.owner, chat.chatId, page)
     const pointer = pointerTo(chat, page.lastSeq)
-    recovery.bindUnsent(pointer)
     target.commitPointer(pointer, shown)
     // What has kept the page in the chat before doesn't count in this one.
     run.isUntouched = core.capture('owner', 'chat', 'localInputToken')

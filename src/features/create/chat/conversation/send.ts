@@ -158,7 +158,8 @@ export function createTurnSending(
     const { chatId, lastSeq } = await target.ensureOpenChat(isCurrent)
     const { turn, owner } = errand
     if (!isCurrent() || isHeldBack(turn) || turn.chatId === chatId) return
-    if (turn.chatId === null && turn.inputTarget && !target.belongsToWindow(turn)) throw new Error('chat_scope_changed')
+    // The window has got another chat than the one that the text waits for.
+    if (turn.chatId === null) throw new Error('chat_scope_changed')
     errand.turn = replaceMessage(owner, turn, { ...turn, chatId, afterSeq: lastSeq })
   }
 

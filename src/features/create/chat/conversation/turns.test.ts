@@ -8,7 +8,6 @@ import {
   setContinuationReturn,
 } from '../../billing/points-continuation'
 import type { InputIntent, TurnResult } from '../api/chat-records'
-import { createChatWindowScope } from '../records/chat-window-scope'
 import { listPendingTurns, savePendingTurn } from '../records/pending-turns'
 import type { ChatStreamHandlers } from '../stream/reply-stream-types'
 import type { CreateChatConversationOptions } from './conversation-types'
@@ -34,7 +33,6 @@ beforeEach(() => {
 })
 
 afterEach(() => {
-  Reflect.deleteProperty(navigator, 'locks')
   closeAll()
   localStorage.clear()
   vi.useRealTimers()
@@ -242,46 +240,6 @@ it('asks for the same points once, however often the server says so', async () =
   expect(asked?.requirement).toMatchObject({ requiredPoints: 9 })
   await answered(chat.send('还有'))
   expect(chat.pointsRequirement.value).toBe(asked)
-})
-
-/** Another window of the same browser. */
-function openWindow(): ReturnType<typeof createChatWindowScope> {
-  localStorage.removeItem('lumo.createChat.windowId.v1')
-  localStorage.removeItem(`lumo.createChat.window.v1:${owner}`)
-  return createChatWindowScope()
-}
-
-it('goes on in the next window with a text of a new chat, as soon as its own window is closed', async () => {
-  const openWindows = new Set<string>()
-  const request = async (name: string, _options: LockOptions, take?: (lock: unknown) => unknown): Promise<unknown> =>
-    take ? take(openWindows.has(name) ? null : {}) : openWindows.add(name)
-  Object.defineProperty(navigator, 'locks', { configurable: true, value: { request } })
-  const server = createTestInterviewer()
-  const phone = await openPhone(server, { principalKeyResolver: async () => owner, windowScope: openWindow() })
-  server.setOnline(false)
-  await answered(phone.chat.createIndependentChat()).catch(() => undefined)
-  await answered(phone.chat.send(TEXT))
-  const keys = Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index) ?? '')
-  const stored = keys.map((key) => [key, localStorage.getItem(key) ?? ''] as const)
-  server.setOnline(true)
-  expect(look(await open(server, { windowScope: openWindow() }))).toEqual([])
-  phone.kill()
-  localStorage.clear()
-  for (const [key, text] of stored) localStorage.setItem(key, text)
-  openWindows.clear()
-  const next = await open(server, { windowScope: openWindow() })
-  expect(look(next)).toEqual([UNSENT])
-  expect(next.currentChatId.value).toBe('chat-2')
-})
-
-it('finds the unsent text of a window that was closed', async () => {
-  const server = createTestInterviewer()
-  const phone = await openPhone(server, { principalKeyResolver: async () => owner, windowScope: openWindow() })
-  server.setOnline(false)
-  await answered(phone.chat.send(TEXT))
-  phone.kill()
-  server.setOnline(true)
-  expect(look(await open(server, { windowScope: openWindow() }))).toEqual([UNSENT])
 })
 
 it('shows an unsent text with the rows that the phone has kept, and lets it be sent once the server has answered', async () => {

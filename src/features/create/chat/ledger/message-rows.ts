@@ -40,6 +40,8 @@ export interface OpenMessage {
   isAcknowledged: boolean
   /** Somebody waits for the reply, and has begun nothing else since. */
   isForeground: boolean
+  /** An earlier chat of the talk has answered it, which the history above doesn't tell yet. */
+  isAnsweredAbove?: boolean
   /** As much of it as has arrived. */
   reply?: ChatDisplayMessage
 }
@@ -132,9 +134,10 @@ function placeOf(rows: Rows, { turn: { afterSeq, createdAt }, isEarlier }: OpenM
   return next < 0 ? rows.length : next
 }
 
-/** What the user's row says about a message. Nothing while its reply is being written before one's eyes. */
+/** What the user's row says about a message. Nothing once it is answered, or while its reply is being written before one's eyes. */
 export function rowStatusOf(message: OpenMessage, isStored: boolean): TurnStatus | undefined {
-  const { turn, step, isRepeating } = message
+  const { turn, step, isRepeating, isAnsweredAbove } = message
+  if (isAnsweredAbove) return undefined
   const requestId = turn.clientRequestId
   if (step === 'sending') {
     const isAgain = messageIdOf(turn) !== requestId
