@@ -117,7 +117,7 @@ it('pays out each request once, and remembers what it has refused', async () => 
   expect(await look('a-request-of-mine', 'real')).toMatchObject({ status: 'confirmed' })
   expect(await look('a-much-too-big-one', 'real')).toMatchObject({ errorCode: 'insufficient_available' })
   expect(await look('for-other-funds-only', 'sandbox')).toMatchObject({ errorCode: 'validation_error' })
-  expect(await look('never-heard-of-it', 'real')).toMatchObject({ status: 'pending' })
+  expect(await look('never-heard-of-it', 'real')).toBe('withdrawal_request_not_found')
 })
 
 it('lists orders page by page, and has one in every state', async () => {

@@ -36,7 +36,7 @@ export const withdrawalRoutes: Routes = {
     const fundsScope = url.searchParams.get('funds_scope')
     const one = findRequest(world, account.userId, clientRequestId)
     // Under the funds that it was meant for, also if others count by now.
-    if (one?.expectedFundsScope !== fundsScope) return success({ clientRequestId, fundsScope, status: 'pending' })
+    if (one?.expectedFundsScope !== fundsScope) throw new Refusal(404, 'withdrawal_request_not_found', '没有这笔申请')
     return success({
       clientRequestId,
       fundsScope,

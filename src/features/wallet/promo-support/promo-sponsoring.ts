@@ -1,4 +1,5 @@
 import { computed, shallowReactive, shallowRef } from 'vue'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { getAccountState } from '@/features/account/account-state'
 import { UNAVAILABLE_PAYMENT_CAPABILITY, type WalletProvider } from '../payments/payment-capability'
 import {
@@ -13,11 +14,9 @@ import { isWalletPaymentClient } from '../payments/wallet-hand-off'
 import {
   createPromoSponsorshipOrder,
   fetchPromoSponsorship,
-  hasServerCode,
   newPromoRequestId,
   promoSupportErrorText,
   reconcileSponsorshipOrder,
-  sponsorshipErrorCodes,
   type PromoSponsorAttempt,
   type PromoSponsorshipStatus,
 } from './promo-support-calls'
@@ -148,7 +147,10 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
     try {
       made = await createPromoSponsorshipOrder(one.releaseId, attempt)
     } catch (failure) {
-      if (!isCurrent(one) || !hasServerCode(failure, sponsorshipErrorCodes)) throw failure
+      // A wallet that was closed meanwhile: the viewer must be able to choose the other one.
+      const isWalletClosed = failureFacts(failure).serverCode === 'payment_provider_unavailable'
+      if (!isCurrent(one) || !(isWalletClosed || isRefusal(failure))) throw failure
+      // An earlier try may have made an order: the stage of the amount asks for it before anything else.
       dropAttempt(one, attempt)
       stage.value = 'amount'
       error.value = promoSupportErrorText(failure, '赞助条件已变化，请刷新后确认')

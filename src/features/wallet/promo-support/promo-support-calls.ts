@@ -82,28 +82,11 @@ export async function reconcileSponsorshipOrder(orderId: string, resume = false)
   return order
 }
 
-export const hasServerCode = (error: unknown, codes: ReadonlySet<string>): boolean =>
-  codes.has(failureFacts(error).serverCode ?? '')
-
+/** Why a video takes no wishes and no money, for good. */
 const UNSUPPORTED_TEXTS = new Map([
   ['promo_story_unbound', '该宣发视频暂无关联故事'],
   ['promo_support_unavailable', '该宣发视频暂不可参与互动'],
 ])
-/** A video that is refused with one of these takes no wishes and no money, for good. */
-export const UNSUPPORTED_CODES: ReadonlySet<string> = new Set(UNSUPPORTED_TEXTS.keys())
 
 export const promoSupportErrorText = (error: unknown, fallback: string): string =>
   UNSUPPORTED_TEXTS.get(failureFacts(error).serverCode ?? '') ?? fallback
-
-/** There is no new order, and none can come of the same wish. */
-export const sponsorshipErrorCodes: ReadonlySet<string> = new Set([
-  ...['owner', 'already_sponsored', 'pending', 'full', 'expired', 'production_paid', 'amount_invalid'].map(
-    (reason) => `sponsorship_${reason}`,
-  ),
-  'payment_environment_mismatch',
-  'test_real_payment_forbidden',
-  'test_real_payment_limit',
-  // A wallet that was closed meanwhile: the viewer must be able to choose the other one.
-  'payment_provider_unavailable',
-  ...UNSUPPORTED_CODES,
-])

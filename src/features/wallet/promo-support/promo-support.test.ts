@@ -95,6 +95,15 @@ it.each(['drop-request', 'drop-answer'] as const)('counts a wish once when its c
   expect(support.wantByRelease.get(LAMPS)).toMatchObject({ viewerCount: 1 })
 })
 
+it('counts the next wish after one was refused for good', async () => {
+  const refusal = { does: 'refuse', status: 422, code: 'unheard_of', isFinal: true, times: 1 } as const
+  await phone.fail({ path: '/api/v1/promo-support/*/want', method: 'POST', ...refusal })
+  await tap('want')
+  support.close()
+  await tap('want')
+  expect([support.error.value, support.wantStatus.value?.viewerCount]).toEqual(['', 1])
+})
+
 it('asks for the count when the server has lost what it answered', async () => {
   await phone.fail({
     path: '/api/v1/promo-support/*/want',

@@ -1,14 +1,8 @@
 import { computed, shallowReactive, shallowRef } from 'vue'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { getAccountState } from '@/features/account/account-state'
-import {
-  contributePromoWant,
-  fetchPromoWant,
-  hasServerCode,
-  newPromoRequestId,
-  UNSUPPORTED_CODES,
-  type PromoWantStatus,
-} from './promo-support-calls'
+import { contributePromoWant, fetchPromoWant, newPromoRequestId, type PromoWantStatus } from './promo-support-calls'
 import { pairOf, type PromoSupportPanel, type SupportPanel } from './support-panel'
 import { wantLine } from './support-texts'
 
@@ -20,7 +14,7 @@ export interface PromoWantFeedback {
 
 const FEEDBACK_MS = 750
 /** The server no longer knows what it answered to this key. Its count does. */
-const RECEIPT_CODES: ReadonlySet<string> = new Set(['want_receipt_unavailable', 'idempotency_conflict'])
+const RECEIPT_CODES: readonly unknown[] = ['want_receipt_unavailable', 'idempotency_conflict']
 
 /** Wishes for the stories behind promo videos. */
 export function createPromoWants(support: SupportPanel) {
@@ -75,9 +69,9 @@ export function createPromoWants(support: SupportPanel) {
       settle()
       applyContribution(one, reply, attempt.key)
     } catch (error) {
-      if (hasServerCode(error, UNSUPPORTED_CODES)) settle()
+      const isLostReceipt = RECEIPT_CODES.includes(failureFacts(error).serverCode)
+      if (isRefusal(error) && !isLostReceipt) settle()
       if (!isCurrent(one)) return
-      const isLostReceipt = hasServerCode(error, RECEIPT_CODES)
       const status = isLostReceipt ? await fetchPromoWant(one.releaseId).catch(() => null) : null
       if (status) settle()
       if (!isCurrent(one)) return

@@ -6,7 +6,7 @@ import { openPage, pressBack } from '@/platform/page-host'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { openPageSetup } from '../../../../tests/support/page-setup'
-import { spoilCall } from '../../../../tests/support/spoilt-calls'
+import { refuseForGood, spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
 import { useSponsorshipOrder } from '../orders/sponsorships/use-sponsorship-order'
 import { WALLET_PROVIDERS } from '../payments/wallets'
@@ -138,6 +138,7 @@ async function sponsor(buyer: Phone, chance: Chance) {
     buyer.pose.wallet = chance.pick(['pays', 'cancels', 'fails', 'leaves']) ?? 'pays'
     buyer.pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
     if (chance.isIn(0.4)) await spoilCall(buyer, chance, SPOILT)
+    if (chance.isIn(0.2)) await refuseForGood(buyer, chance, [{ path: '/api/v1/promo-support/*' }])
     if (chance.isIn(0.8)) void chance.pick(feed.top().presses())?.()
     else await chance.pick(detours)?.()
     await pass(chance.pick([50, 2000, 100_000]) ?? 0)

@@ -180,6 +180,33 @@ it('lets its buyer choose anew after a plain refusal, but not while an order may
   expect([new Set(paid).size, await states()]).toEqual([2, ['paid', 'paid']])
 })
 
+it.each([
+  ['an order', ORDERS, 2],
+  ['a payment', `${ORDERS}/*/checkout`, 1],
+])('asks anew after %s was refused for an unheard-of reason, and locks nothing', async (_name, path, wishes) => {
+  await phone.fail(refusal(path, 409, 'unheard_of'))
+  const page = await openHotPromo()
+  await page.pay()
+  expect([page.errorMessage.value, page.isLocked.value]).toEqual([expect.stringMatching(/./), false])
+  await page.pay()
+  expect([await states(), new Set(keys().map(({ body }) => body.idempotencyKey)).size]).toEqual([['paid'], wishes])
+})
+
+it('goes on with the order that was there before a refused one', async () => {
+  phone.pose.wallet = 'leaves'
+  const page = await openHotPromo()
+  await page.pay()
+  closePageSetups()
+  const next = await openHotPromo()
+  next.select('promotion-1000')
+  await phone.fail(refusal(ORDERS, 422))
+  await next.pay()
+  next.select('promotion-300')
+  phone.pose.wallet = 'pays'
+  await next.pay()
+  expect([await states(), (await payments()).filter(Boolean)]).toEqual([['paid'], [true]])
+})
+
 it('finds a work that has gone online since the list was kept', async () => {
   await openHotPromo()
   closePageSetups()

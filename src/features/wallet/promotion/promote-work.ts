@@ -2,7 +2,13 @@ import { randomBase36 } from '@/platform/random'
 import type { WalletProvider } from '../payments/payment-capability'
 import type { FundsScope } from '../payments/payment-record'
 import { checkoutPromotionOrder } from './promotion-checkout'
-import { isPromotionOver, notePromotionOrder, readPromotionNote, writePromotionNote } from './promotion-note'
+import {
+  dropPromotionKey,
+  isPromotionOver,
+  notePromotionOrder,
+  readPromotionNote,
+  writePromotionNote,
+} from './promotion-note'
 import { createPromotionOrder, readPromotionStanding, type PromotionPackage } from './promotion-orders'
 
 export interface PromotionWish {
@@ -60,11 +66,17 @@ async function makeOrder(wish: PromotionWish, isAnew = false): Promise<PayableOr
   // Somebody else may hold the phone by now, and has a note of their own.
   if (!isActive()) return unclear('')
   const { key } = found
+  const earlier = readPromotionNote()
   // Written before it is sent: if the answer is lost, the same wish stays one order.
   writePromotionNote([key, offer, ''])
   const made = await createPromotionOrder({ releaseId, packageId: pack.id, idempotencyKey: key, deferPayment: true })
   const { orderId = '', state, message } = made
-  if (!orderId) return { kind: !made.ok && made.kind === 'invalid' ? 'refused' : 'unknown', orderId, message }
+  if (!made.ok && !orderId) {
+    const isRepeated = earlier?.[0] === key
+    const isOver = made.kind === 'invalid' || (made.kind === 'forbidden' && !isRepeated)
+    if (isOver) dropPromotionKey(key, earlier)
+    return { kind: made.kind === 'unknown' ? 'unknown' : 'refused', orderId, message }
+  }
   if (!isActive() || !notePromotionOrder(key, orderId)) return unclear(orderId)
   if (state === 'paid') return { kind: 'paid', orderId, isEarlier: false }
   if (!isPromotionOver(state)) return { key, orderId }

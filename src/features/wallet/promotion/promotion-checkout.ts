@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import { checkoutOrder, reconcileOrder, type OrderCheckout, type PayableKind } from '../payments/order-checkout'
 import {
@@ -38,6 +38,13 @@ function explain(error: unknown, orderId: string): OrderPaymentFailure {
     : unclearPayment(orderId)
 }
 
+/** A refused checkout has begun no payment. The order can still be paid, or another one made. */
+const explainCheckout = (error: unknown, orderId: string): OrderPaymentFailure => {
+  const failure = explain(error, orderId)
+  const isRefused = failure.kind === 'unknown-outcome' && isRefusal(error)
+  return isRefused ? notPaid('blocked_by_env', orderId, '上热门支付未被受理，未完成支付。') : failure
+}
+
 const promotion: PayableKind = {
   path: '/api/v1/promotion-orders',
   refuseWallet(provider, capability) {
@@ -46,7 +53,7 @@ const promotion: PayableKind = {
     return canPay ? null : '当前暂未开放支付宝上热门支付。'
   },
   read: toPromotionPaymentOutcome,
-  explainCheckout: explain,
+  explainCheckout,
   explainReconcile: explain,
 }
 

@@ -21,6 +21,13 @@ export function notePromotionOrder(key: string, orderId: string): boolean {
   return true
 }
 
+/** Call it when nothing was ordered under `key`. The note before it counts again. */
+export function dropPromotionKey(key: string, earlier: OrderNote | null): void {
+  if (readPromotionNote()?.[0] !== key) return
+  if (earlier && earlier[0] !== key) notes.write(earlier)
+  else notes.clear('')
+}
+
 const OVER: readonly unknown[] = ['cancelled', 'failed', 'refunded']
 /** Nothing can be paid for it any more, and nothing was. */
 export const isPromotionOver = (state: unknown): boolean => OVER.includes(state)

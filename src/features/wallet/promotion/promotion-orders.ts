@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isAccessRefused, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode, filledText, positiveInteger, readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
@@ -48,8 +48,11 @@ export type PromotionOrderCreation =
   | { ok: true; orderId: string; state: 'reserved' | 'paid'; message: string }
   | {
       ok: false
-      /** "invalid": there is no order. After "unknown" there may be one, which the same key finds. */
-      kind: 'invalid' | 'provider-unavailable' | 'unknown'
+      /**
+       * "invalid": there is no order. "forbidden": an earlier try under the same key may have made one.
+       * After "unknown" there may be one, which the same key finds.
+       */
+      kind: 'invalid' | 'forbidden' | 'provider-unavailable' | 'unknown'
       /** The order that the server has named, and how it stands. */
       orderId?: string
       state?: string
@@ -68,8 +71,8 @@ export async function createPromotionOrder(request: PromotionOrderRequest): Prom
     const { data } = await getConsumerApiClient().request('/api/v1/promotion-orders', { method: 'POST', body })
     return readCreation(data, wish)
   } catch (error) {
-    // After a plain refusal there is nothing to look for, and another work or package can be chosen.
-    const kind = isOutcomeUnknown(error) ? 'unknown' : 'invalid'
+    const refusal = isAccessRefused(error) ? 'forbidden' : 'invalid'
+    const kind = isRefusal(error) ? refusal : 'unknown'
     return { ok: false, kind, message: '助推订单创建失败，未展示曝光成功。' }
   }
 }
@@ -97,12 +100,27 @@ export interface PromotionStanding {
   amountMinor?: number
 }
 
+/** Where the server refuses to ask the provider, it still tells what it has heard. */
+async function askOrder(orderId: string): Promise<unknown> {
+  const client = getConsumerApiClient()
+  const path = `/api/v1/promotion-orders/${encodeURIComponent(orderId)}`
+  const asked = client.request(`${path}/reconcile`, { method: 'POST' }).catch((error) => {
+    if (isRefusal(error) && !isOver(error)) return client.request(path)
+    throw error
+  })
+  return orderInAnswer((await asked).data)
+}
+
+/** At its old price nobody can pay it any more. */
+const isOver = (error: unknown): boolean => {
+  const { status, serverCode } = failureFacts(error)
+  return status === 404 || serverCode === 'payment_amount_mismatch'
+}
+
 /** How an earlier order stands, once the server has asked the provider about it. Never fails. */
 export async function readPromotionStanding(orderId: string): Promise<PromotionStanding> {
   try {
-    const path = `/api/v1/promotion-orders/${encodeURIComponent(orderId)}/reconcile`
-    const { data } = await getConsumerApiClient().request(path, { method: 'POST' })
-    const order = orderInAnswer(data)
+    const order = await askOrder(orderId)
     if (!isObjectRecord(order) || order.orderId !== orderId || typeof order.state !== 'string') {
       return { standing: 'unknown' }
     }
@@ -110,10 +128,6 @@ export async function readPromotionStanding(orderId: string): Promise<PromotionS
     const standing = order.state === 'paid' ? 'paid' : isPromotionOver(order.state) ? 'over' : 'open'
     return { standing, ...(typeof priceCnyMinor === 'number' && { amountMinor: priceCnyMinor }) }
   } catch (error) {
-    const isGone = failureFacts(error).status === 404
-    // At its old price nobody can pay it any more.
-    return {
-      standing: isGone || (failureFacts(error).serverCode ?? '') === 'payment_amount_mismatch' ? 'over' : 'unknown',
-    }
+    return { standing: isOver(error) ? 'over' : 'unknown' }
   }
 }

@@ -5,7 +5,7 @@ import { openPage, pressBack } from '@/platform/page-host'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { openPageSetup } from '../../../../tests/support/page-setup'
-import { spoilCall } from '../../../../tests/support/spoilt-calls'
+import { refuseForGood, spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
 import { returnToOrders } from '../orders/order-pages'
 import { useHotPromoOrder } from '../orders/use-hot-promo-order'
@@ -18,6 +18,9 @@ const ORDER = '/pages/me/hot-promo-order-detail'
 const CALLS = ['promotion-orders', 'promotion-orders*', 'promotion-orders/*', 'promotion-orders/*', 'finance/*']
 const OTHERS = ['promotion-packages', 'dramas*']
 const SPOILT = [...CALLS, ...OTHERS].map((path) => ({ path: `/api/v1/${path}` }))
+const REFUSED = ['promotion-orders', 'promotion-orders', 'promotion-orders/*/*'].map((path) => ({
+  path: `/api/v1/${path}`,
+}))
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 beforeEach(() => void vi.useFakeTimers())
@@ -63,7 +66,11 @@ function showSale(query: Record<string, string>, chance: Chance, buyer: Buyer, m
         () => result.selectRelease(chance.pick(offers.works)?.releaseId ?? ''),
         () => result.selectMethod('alipay'),
       ]
+      const others = offers.packages.filter(({ id }) => id !== offers.packageId)
+      const chooseOther = () => result.select(chance.pick(others)?.id ?? '')
       return [
+        // Who was refused may want something else.
+        ...(attempt.error && !isLocked.value && mayChoose() ? [chooseOther] : []),
         ...(canPay.value ? [pay, pay, pay] : []),
         ...(canRetry.value ? [result.load] : []),
         ...(errorMessage.value && attempt.orderId ? [result.inspectOrder] : []),
@@ -170,6 +177,7 @@ async function promoteAtRandom(seed: number) {
     phone.pose.wallet = chance.pick(['pays', 'pays', 'cancels', 'fails', 'leaves']) ?? 'pays'
     phone.pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
     if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
+    if (chance.isIn(0.2)) await refuseForGood(phone, chance, REFUSED)
     const deed = chance.isIn(0.8) ? press : chance.pick(deeds)
     await deed?.()
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
@@ -186,6 +194,7 @@ async function promoteAtRandom(seed: number) {
   Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after' })
   await pass(200_000)
   if (!isContent(buyer)) walk.restart()
+  const readPaid = async () => (await readPayments()).filter(({ captured }) => captured)
   /** A buyer who has paid is told so without another press. */
   let isLed = true
   for (let step = 0; step < 20 && !isContent(buyer); step += 1) {
@@ -193,9 +202,9 @@ async function promoteAtRandom(seed: number) {
     const isBuying = walk.top().sells()
     void walk.top().presses()[0]?.()
     await pass(10_000)
-    isLed &&= !isBuying || isContent(buyer)
+    isLed &&= !isBuying || isContent(buyer) || (await readPaid()).length < buyer.wishes
   }
-  const paid = (await readPayments()).filter(({ captured }) => captured)
+  const paid = await readPaid()
   const end = {
     seed,
     isForeign,

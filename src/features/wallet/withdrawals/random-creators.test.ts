@@ -7,7 +7,7 @@ import { openPage, pressBack } from '@/platform/page-host'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { openPageSetup } from '../../../../tests/support/page-setup'
-import { spoilCall } from '../../../../tests/support/spoilt-calls'
+import { refuseForGood, spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
 import { useShownWithdrawal } from './use-shown-withdrawal'
 import { useWithdrawalApplication } from './use-withdrawal-application'
@@ -152,6 +152,7 @@ async function withdrawAtRandom(seed: number) {
 
   for (let step = 0; step < 40; step += 1) {
     if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
+    if (chance.isIn(0.2)) await refuseForGood(phone, chance, [{ path: '/api/v1/withdrawals' }])
     const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, restart])
     await deed?.()
     await pass(chance.pick([0, 20, 500, 3000]) ?? 0)

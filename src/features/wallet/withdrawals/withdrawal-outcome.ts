@@ -1,3 +1,4 @@
+import { failureFacts, isAccessRefused, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import type { PendingWithdrawal } from './pending-withdrawal'
@@ -10,13 +11,12 @@ export const WITHDRAWAL_PENDING_MESSAGE = '申请结果待核验，请查询原�
 export type WithdrawalOutcome =
   | { kind: 'confirmed'; record: WithdrawalRecord; pending: PendingWithdrawal }
   | { kind: 'failed'; message: string; pending?: PendingWithdrawal }
-  /** It may have worked, so nothing else can be asked for. */
-  | { kind: 'unknown'; message: string }
+  /** It may have worked, so nothing else can be asked for. `isUnheardOf`: it hasn't reached the server, or not yet. */
+  | { kind: 'unknown'; message: string; isUnheardOf?: boolean }
 
 export const failed = (message: string) => ({ kind: 'failed', message }) as const
 export const unknown = (message = WITHDRAWAL_PENDING_MESSAGE) => ({ kind: 'unknown', message }) as const
 
-/** A request that was refused for another reason stays open. */
 const REJECTIONS: ReadonlyMap<unknown, string> = new Map([
   ['insufficient_available', '可提现余额已变化，请重新核对余额和金额后申请'],
   ['invalid_amount', '提现金额不符合要求，请修改后重新申请'],
@@ -25,6 +25,10 @@ const REJECTIONS: ReadonlyMap<unknown, string> = new Map([
   ['risk_rejected', '本次提现未通过审核，请核对账号信息后再申请'],
   ['validation_error', '提现信息不完整或格式不正确，请修改后重新申请'],
 ])
+const rejected = (errorCode: unknown, pending: PendingWithdrawal): WithdrawalOutcome => ({
+  ...failed(REJECTIONS.get(errorCode) ?? '本次提现申请未被受理，请核对后重新申请'),
+  pending,
+})
 
 /** Null when the answer is about another request. */
 const answerTo = (data: unknown, { requestId, fundsScope }: PendingWithdrawal) =>
@@ -49,19 +53,22 @@ export async function checkWithdrawalRequest(
     )
     const answer = identity.current() ? answerTo(data, pending) : null
     const record = answer?.status === 'confirmed' ? matchRecord(answer.withdrawal, pending) : null
-    const message = answer?.status === 'rejected' ? REJECTIONS.get(answer.errorCode) : undefined
     if (record) return { kind: 'confirmed', record, pending }
-    if (message) return { ...failed(message), pending }
-  } catch {
+    return answer?.status === 'rejected' ? rejected(answer.errorCode, pending) : unknown()
+  } catch (error) {
     // The next look may tell.
+    return { ...unknown(), isUnheardOf: failureFacts(error).status === 404 }
   }
-  return unknown()
 }
 
-/** The same request is the same withdrawal, however often it is sent. */
+/**
+ * The same request is the same withdrawal, however often it is sent.
+ * `isRepeated`: nobody knows what became of an earlier try.
+ */
 export async function postWithdrawal(
   identity: WithdrawalIdentity,
   pending: PendingWithdrawal,
+  isRepeated: boolean,
 ): Promise<WithdrawalOutcome> {
   const body = {
     clientRequestId: pending.requestId,
@@ -78,8 +85,22 @@ export async function postWithdrawal(
     })
     const record = identity.current() && answerTo(data, pending) ? matchRecord(data, pending) : null
     if (record) return { kind: 'confirmed', record, pending }
-  } catch {
-    // Why it was refused is told by the look at the request.
+  } catch (error) {
+    if (identity.current() && isRefusal(error)) return endRefused(identity, pending, error, isRepeated)
   }
   return identity.current() ? checkWithdrawalRequest(identity, pending) : unknown()
+}
+
+/** An earlier try may have worked, also when its creator may not ask for money any more. */
+async function endRefused(
+  identity: WithdrawalIdentity,
+  pending: PendingWithdrawal,
+  refusal: unknown,
+  isRepeated: boolean,
+): Promise<WithdrawalOutcome> {
+  const refused = rejected(failureFacts(refusal).serverCode, pending)
+  if (!isRepeated) return refused
+  const found = await checkWithdrawalRequest(identity, pending)
+  const isOver = found.kind === 'unknown' && (found.isUnheardOf || !isAccessRefused(refusal))
+  return isOver ? refused : found
 }

@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { isObjectRecord } from '@/lib/object-record'
 import { storage } from '@/platform/storage'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { forgetWithdrawal, resolvePendingWithdrawal, submitWithdrawal } from './withdrawal-requests'
@@ -40,6 +42,43 @@ it('tells why money was refused, and lets its creator ask again once that was re
   if (outcome.kind === 'failed' && outcome.pending) await forgetWithdrawal(outcome.pending)
   expect(entries()).toEqual([])
   expect(await submitWithdrawal(500, 'wechat')).toMatchObject({ kind: 'confirmed' })
+})
+
+const UNHEARD_OF = { code: 'unheard_of', does: 'refuse', isFinal: true, times: 1 } as const
+const REFUSED = { kind: 'failed', message: '本次提现申请未被受理，请核对后重新申请' }
+
+it.each([403, 409, 422])('ends a request that is refused for a reason that nobody has heard of: %i', async (status) => {
+  await phone.fail({ ...POST, ...UNHEARD_OF, status })
+  const outcome = await submitWithdrawal(500, 'wechat')
+  expect(outcome).toMatchObject(REFUSED)
+  if (outcome.kind === 'failed' && outcome.pending) await forgetWithdrawal(outcome.pending)
+
+  await phone.fail({ ...POST, does: 'drop-request', times: 1 })
+  expect(await submitWithdrawal(500, 'wechat')).toMatchObject({ kind: 'unknown' })
+  expect(await resolvePendingWithdrawal(false)).toMatchObject({ kind: 'unknown' })
+  await phone.fail({ ...POST, ...UNHEARD_OF, status })
+  expect(await resolvePendingWithdrawal(true)).toMatchObject(REFUSED)
+})
+
+it('believes no refusal of a request that the server has taken on before', async () => {
+  await phone.fail({ ...POST, does: 'drop-answer', times: 1 })
+  await phone.fail({ ...CHECK, does: 'drop-request', times: 2 })
+  await submitWithdrawal(500, 'wechat')
+  await phone.fail({ ...POST, ...UNHEARD_OF, status: 403 })
+  expect(await resolvePendingWithdrawal(true)).toMatchObject({ kind: 'confirmed' })
+})
+
+it('ends a request that was rejected later, for any reason', async () => {
+  await phone.fail({ ...POST, does: 'drop-answer', times: 1 })
+  const client = getConsumerApiClient()
+  const request = client.request.bind(client)
+  vi.spyOn(client, 'request').mockImplementation(async (...call) => {
+    const reply = await request(...call)
+    if (!isObjectRecord(reply.data) || reply.data.status !== 'confirmed') return reply
+    return { ...reply, data: { ...reply.data, status: 'rejected', errorCode: 'unheard_of' } }
+  })
+  expect(await submitWithdrawal(500, 'wechat')).toMatchObject(REFUSED)
+  vi.restoreAllMocks()
 })
 
 it('keeps a request apart from whoever signs in next', async () => {

@@ -53,7 +53,7 @@ async function sendNew(
   const requestId = `wd-${Date.now().toString(36)}-${randomBase36(11)}-${randomBase36(11)}`
   const pending = { version: 1, ownerId, serviceScope, requestId, fundsScope, amountCents, method } as const
   await pendingWithdrawalJournal.write(pending)
-  if (identity.current()) return postWithdrawal(identity, pending)
+  if (identity.current()) return postWithdrawal(identity, pending, false)
   await pendingWithdrawalJournal.clear(pending)
   return failed('登录状态已更新，请重新确认')
 }
@@ -74,7 +74,7 @@ async function resolve(identity: WithdrawalIdentity, retry: boolean): Promise<Wi
   // Somebody else's word can't ask for it.
   if (!identity.current()) return unknown()
   const outcome = await checkWithdrawalRequest(identity, pending)
-  return outcome.kind === 'unknown' && retry && identity.current() ? postWithdrawal(identity, pending) : outcome
+  return outcome.kind === 'unknown' && retry && identity.current() ? postWithdrawal(identity, pending, true) : outcome
 }
 
 /**
