@@ -160,6 +160,24 @@ it('drops what an older load still answers', async () => {
   expect(page.player.playback.surface.value?.sourceUrl).toContain('/e5-540p')
 })
 
+it('plays on for a guest who becomes known, whose place and likes count from then on', async () => {
+  signOut()
+  const page = await open()
+  await page.watch(3)
+  page.player.openComments()
+  const binding = () => page.player.playback.snapshot.value.player.generation
+  const first = binding()
+  expect([page.player.engagement.like.isOn, reports()]).toEqual([null, []])
+  answers['GET /api/v1/releases/rain'] = () => releaseOf({ viewerLiked: true })
+  app.signIn('u1')
+  await pass()
+  await page.watch(9)
+  expect(binding()).toBe(first)
+  await pass(6000)
+  expect([page.player.engagement.like.isOn, page.player.isCommentsOpen.value]).toEqual([true, true])
+  expect(reports().length).toBeGreaterThan(0)
+})
+
 it('starts anew for the next viewer', async () => {
   const page = await open()
   await page.watch(3)

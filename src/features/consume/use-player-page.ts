@@ -31,7 +31,7 @@ import {
   keepPlace,
   type PlayerPageCore,
 } from './player/page/player-page-core'
-import { createPlayerSession } from './player/page/player-session'
+import { usePlayerSession } from './player/page/player-session'
 import { createProgressTracking } from './player/page/progress-tracking'
 import { useViewingCount } from './player/page/viewing-count'
 import { entryVideoOf } from './player/view/player-card-state'
@@ -90,7 +90,7 @@ export function usePlayerPage() {
   const analytics = createEpisodeAnalytics(core)
   const loading = createEpisodeLoading(core, { analytics, neighbours, progress })
   const switching = createEpisodeSwitching(core, { analytics, neighbours, progress })
-  const session = createPlayerSession(core, { neighbours, progress })
+  const session = usePlayerSession(core, { neighbours, progress, readViewer: loading.readViewer })
   const engagement = createPlayerEngagement(core, askForLogin)
   const back = createPlayerBack(core, presentation.exitLandscape)
   // There is more to close than the page.
@@ -175,7 +175,6 @@ export function usePlayerPage() {
     cancelEntryWarmup(memory.offeredVideoToken)
     dropEntryVideo(view)
     memory.isUnloaded = true
-    session.dispose()
     engagement.dispose()
     neighbours.reset()
     memory.access = null

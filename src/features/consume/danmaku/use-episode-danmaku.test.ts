@@ -1,3 +1,4 @@
+import { effectScope } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
 import { createListeners } from '@/lib/listeners'
@@ -35,6 +36,7 @@ beforeEach(() => {
     '/api/v1/events': () => ({ data: { items: [] } }),
   })
 })
+const scope = effectScope()
 const players: ReturnType<typeof useEpisodeDanmaku>[] = []
 afterEach(() => {
   for (const player of players.splice(0)) player.dispose()
@@ -48,10 +50,8 @@ afterEach(() => {
 function openPlayer() {
   let clock: PlaybackClockSnapshot = { positionMs: 0, advancing: false, seekGestureActive: false }
   const listeners = createListeners<[snapshot: PlaybackClockSnapshot]>()
-  const danmaku = useEpisodeDanmaku({
-    getClockSnapshot: () => clock,
-    subscribeClock: listeners.add,
-  })
+  const danmaku = scope.run(() => useEpisodeDanmaku({ getClockSnapshot: () => clock, subscribeClock: listeners.add }))
+  if (!danmaku) throw new Error('the scope has ended')
   players.push(danmaku)
   const setClock = (change: Partial<PlaybackClockSnapshot>): void => {
     clock = { ...clock, ...change }
@@ -173,7 +173,20 @@ it('writes nothing while danmaku are off', () => {
   expect(danmaku.state.value.enabled).toBe(true)
 })
 
+it('leaves a guest who becomes known what they are writing', async () => {
+  const { danmaku, play, texts } = openPlayer()
+  danmaku.bind('r1', 'e1')
+  await loaded()
+  play(1000)
+  danmaku.compose()
+  danmaku.updateDraft('好看')
+  getAccountState().login('ben')
+  await vi.waitFor(() => expect(requests('GET')).toHaveLength(2))
+  expect([danmaku.state.value, texts()]).toMatchObject([{ composerOpen: true, draft: '好看' }, ['来了']])
+})
+
 it('binds the episode anew for another account, once the page is shown', async () => {
+  getAccountState().login('ana')
   const { danmaku } = openPlayer()
   danmaku.bind('r1', 'e1')
   await loaded()

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { isOutcomeUnknown } from '@/api/api-client-error'
-import { getAccountState } from '@/features/account/account-state'
 import { hasConsumerSession } from '@/features/account/session-guard'
+import { useVisitor } from '@/features/account/use-visitor'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import type { PlaybackClock, PlaybackClockSnapshot } from '../playback/playback-clock'
@@ -49,12 +49,10 @@ const scopeKeyOf = ({ releaseId, episodeId }: Episode): string => `vod:${release
 /** The danmaku of the episode that a player shows, in step with its clock, and the viewer's own. */
 export function useEpisodeDanmaku(playback: PlaybackClock, options: EpisodeDanmakuOptions = {}) {
   const { transport = createDanmakuTransport(), preference = getDanmakuPreferenceStore() } = options
-  const account = getAccountState()
   const state = shallowRef<DanmakuViewState>({ available: false, enabled: true, hydrated: true, ...NOTHING })
   let bound: BoundEpisode | undefined
   /** Asked for while the page is hidden, and bound once it is shown. */
   let waiting: Episode | undefined
-  let session = account.getSessionGeneration()
   let unanswered: OwnDanmaku | undefined
   let isSeeking = false
   let isHidden = false
@@ -112,13 +110,19 @@ export function useEpisodeDanmaku(playback: PlaybackClock, options: EpisodeDanma
     if (advancing !== state.value.clockAdvancing) publish({ clockAdvancing: advancing })
   }
 
-  function followAccount(): void {
-    if (session === account.getSessionGeneration()) return
-    session = account.getSessionGeneration()
-    const episode = bound ?? waiting
-    unbind()
-    if (episode) bind(episode.releaseId, episode.episodeId)
-  }
+  useVisitor({
+    read() {
+      if (isHidden) return
+      if (waiting) bind(waiting.releaseId, waiting.episodeId)
+      // The danmaku of others stay. An answer that was on its way may have been given up.
+      else bound?.timeline.show().catch(() => undefined)
+    },
+    forget() {
+      const episode = bound ?? waiting
+      unbind()
+      waiting = episode
+    },
+  })
 
   async function submit(text: string): Promise<void> {
     const sender = bound
@@ -157,7 +161,6 @@ export function useEpisodeDanmaku(playback: PlaybackClock, options: EpisodeDanma
   const removers = [
     playback.subscribeClock(followClock),
     preference.subscribe(() => publish()),
-    account.subscribe(followAccount),
     reopenAfterWelcome({
       isOpen: () => state.value.composerOpen,
       isPageShown: () => !isHidden,

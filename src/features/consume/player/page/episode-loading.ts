@@ -210,7 +210,22 @@ export function createEpisodeLoading(core: PlayerPageCore, { analytics, neighbou
     if (ad.isAvailable && isWanted()) await reportAdEvent({ impressionId: ad.impressionId, kind: 'impression' })
   }
 
-  return { load }
+  /** What is the viewer's own arrives while the episode plays on. */
+  async function readViewer(): Promise<void> {
+    const { generation, releaseId, episodeId, lease } = memory
+    const { descriptorState } = playback.snapshot.value
+    if (descriptorState.status === 'available') {
+      progress.start(releaseId, episodeId, descriptorState.descriptor.generation)
+    }
+    void playback.refreshDescriptor()
+    const access = await fetchEpisodeAccess(releaseId, memory.shareToken)
+    if (memory.isUnloaded || generation !== memory.generation || !lease.isCurrent() || !access.ok) return
+    takeEngagement(access.data)
+    memory.accessLease = lease
+    memory.access = { result: access, isCurrent: lease.isCurrent }
+  }
+
+  return { load, readViewer }
 }
 
 const TOLD_REASONS = ['forbidden', ...LOST_CONNECTION]

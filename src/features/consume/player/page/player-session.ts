@@ -1,5 +1,6 @@
 import { getConsumerSession } from '@/api/consumer-auth'
 import { hasConsumerSession } from '@/features/account/session-guard'
+import { useVisitor } from '@/features/account/use-visitor'
 import type { EpisodeNeighbours } from './episode-neighbours'
 import { UNKNOWN_ENGAGEMENT, type PlayerPageCore } from './player-page-core'
 import type { ProgressTracking } from './progress-tracking'
@@ -7,19 +8,42 @@ import type { ProgressTracking } from './progress-tracking'
 interface SessionParts {
   neighbours: EpisodeNeighbours
   progress: ProgressTracking
+  /** Reads what is the viewer's own while the episode plays on. */
+  readViewer(): Promise<void>
 }
 
 /** Nothing that one viewer has seen stays for the next. */
-export function createPlayerSession(core: PlayerPageCore, { neighbours, progress }: SessionParts) {
-  const { view, memory } = core
-  const session = getConsumerSession()
+export function usePlayerSession(core: PlayerPageCore, { neighbours, progress, readViewer }: SessionParts) {
+  const { view, memory, playback } = core
 
+  function enter(): void {
+    view.isSignedIn.value = hasConsumerSession()
+    memory.lease = getConsumerSession().captureSession()
+  }
+
+  useVisitor({
+    read() {
+      enter()
+      if (!isOpen()) return
+      const { status } = playback.snapshot.value.descriptorState
+      if (view.model.value && (status === 'available' || status === 'refreshing')) void readViewer()
+      else core.reload()
+    },
+    forget() {
+      enter()
+      reset()
+    },
+  })
+
+  const isOpen = (): boolean => view.isReady.value && memory.releaseId !== '' && !memory.isUnloaded
+
+  /** A session may also end without a word. */
   function check(reloads: boolean): void {
     view.isSignedIn.value = hasConsumerSession()
     if (memory.lease.isCurrent()) return
-    memory.lease = session.captureSession()
+    enter()
     reset()
-    if (reloads && view.isReady.value && memory.releaseId && !memory.isUnloaded) core.reload()
+    if (reloads && isOpen()) core.reload()
   }
 
   function reset(): void {
@@ -40,5 +64,5 @@ export function createPlayerSession(core: PlayerPageCore, { neighbours, progress
     memory.access = null
   }
 
-  return { check, dispose: session.subscribe(() => check(true)) }
+  return { check }
 }

@@ -1,6 +1,5 @@
 import { computed, onScopeDispose, ref } from 'vue'
 import { useCalmValue } from '@/components/use-calm-value'
-import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
 import { onAppVisibility } from '@/platform/app-visibility'
 import { showToast } from '@/platform/messages'
@@ -36,7 +35,6 @@ export function useReaderListening(neighbours: Neighbours) {
   const positionRequest = ref(0)
   const isTextSelected = ref(false)
   let requests = 0
-  let isSameSession = (): boolean => true
 
   const isShown = computed(() => story.source?.kind === 'release' && story.listeningAvailable)
   const isEnabled = computed(() => {
@@ -48,7 +46,6 @@ export function useReaderListening(neighbours: Neighbours) {
     if (!isEnabled.value) return
     wakeReaderAudio()
     neighbours.endPlacing()
-    isSameSession = captureSessionCurrency()
     requests += 1
     positionRequest.value = requests
   }
@@ -77,11 +74,7 @@ export function useReaderListening(neighbours: Neighbours) {
 
   onHide(pause)
   onUnload(cancel)
-  const removers = [
-    subscribeSessionChanges(() => isSameSession() || cancel()),
-    onAppVisibility((visibility) => visibility === 'hidden' && listening.pause()),
-  ]
-  onScopeDispose(() => removers.forEach((remove) => remove()))
+  onScopeDispose(onAppVisibility((visibility) => void (visibility === 'hidden' && listening.pause())))
 
   return {
     isShown,

@@ -121,6 +121,8 @@ export function createChaptersOnScreen(neighbours: Neighbours) {
     const moment = core.capture()
     story.openPending = true
     const loaded = await loadReaderChapter(source, chapterId)
+    // A guest has become known meanwhile: the answer may have been given up.
+    if (moment.isLastMove() && moment.isForAnotherSession()) return openChapter(chapterId, isAtEnd)
     if (moment.isLastMove()) story.openPending = false
     if (!moment.isUndisturbed()) return
     if (!loaded.ok) return void showToast({ text: loaded.message })

@@ -34,16 +34,13 @@ async function setWish({ releaseId, token }: Release, enabled: boolean): Promise
 /** What somebody has to do with a published story besides reading it: they keep it, or wish it were a drama. */
 export function createReleaseEngagement(core: ReaderCore, isSample: () => boolean) {
   const marks = shallowReactive({ ...NOTHING_KNOWN, wishBusy: false, favoriteBusy: false })
-  let isOwn = captureSessionCurrency()
-  let isReloadPlanned = false
 
   const release = (): Release | null => (core.story.source?.kind === 'release' ? core.story.source : null)
 
   async function load(): Promise<boolean> {
     const source = release()
     if (!source) return false
-    isOwn = captureSessionCurrency()
-    const isStillOwn = isOwn
+    const isStillOwn = captureSessionCurrency()
     const result = await fetchNovelReleaseDetail(source.releaseId, source.token, { includeOwnerAvatar: true })
     if (!result.ok || !core.isLoaded() || !isStillOwn() || core.story.source !== source) return false
     const { card, wordCount, engagement } = result.data
@@ -125,18 +122,8 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
       await load()
       marks.favoriteBusy = false
     },
-    /** Marks belong to a person: after a sign-in or sign-out they are asked for again, once. */
-    checkOwner(): void {
-      if (isOwn()) return
-      isOwn = captureSessionCurrency()
-      Object.assign(marks, NOTHING_KNOWN)
-      if (isReloadPlanned) return
-      isReloadPlanned = true
-      queueMicrotask(() => {
-        isReloadPlanned = false
-        const isReady = core.isLoaded() && core.story.session?.resourceState === 'ready'
-        if (isReady && !isSample()) void load()
-      })
-    },
+    load,
+    /** Marks belong to a person. */
+    forget: () => void Object.assign(marks, NOTHING_KNOWN),
   }
 }

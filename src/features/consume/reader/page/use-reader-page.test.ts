@@ -144,7 +144,7 @@ it.each([
   },
 )
 
-it('lets go of a chapter that was being opened when somebody signs in', async () => {
+it('opens the chapter that a guest has asked for who becomes known', async () => {
   missing = ['d']
   const { story, chapters, seen } = open()
   await pass()
@@ -152,7 +152,7 @@ it('lets go of a chapter that was being opened when somebody signs in', async ()
   expect(story.openPending).toBe(true)
   app.signIn('ana')
   await pass()
-  expect([story.openPending, seen()]).toEqual([false, 'a a一 a二'])
+  expect([story.openPending, seen()]).toEqual([false, 'd d一 d二'])
 })
 
 it('keeps text and place when a retry fails, and empties when the story is gone', async () => {

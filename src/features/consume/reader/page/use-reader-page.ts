@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
-import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { useVisitor } from '@/features/account/use-visitor'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import {
@@ -81,8 +81,6 @@ export function useReaderPage() {
     endPlacing: loading.endPlacing,
   })
   let isActive = false
-  /** A manuscript belongs to the person who opened it. */
-  let isOwnManuscript: (() => boolean) | undefined
 
   onLoad((query) => {
     panels.directoryOpen.value = query.directory === '1'
@@ -91,7 +89,6 @@ export function useReaderPage() {
     story.source = source
     if (visualSeed) return showSample(source ? storyIdOf(source) : '')
     if (!source) return showInvalid()
-    if (source.kind === 'manuscript') isOwnManuscript = captureSessionCurrency()
     manuscriptRead.expect(source, query.notificationManuscriptRead ?? '')
     adoption.expect(source, query)
     loading.showSession(source, {})
@@ -119,20 +116,29 @@ export function useReaderPage() {
 
   function resetReader(): void {
     core.clear()
-    isOwnManuscript = undefined
     manuscriptRead.drop()
     adoption.forget()
     panels.closeAll()
     showInvalid()
   }
 
-  function checkOwner(): void {
-    if (isOwnManuscript && !isOwnManuscript()) resetReader()
-    engagement.checkOwner()
-  }
+  useVisitor({
+    read() {
+      if (isSample.value) return
+      if (story.session?.resourceState !== 'ready') return loading.retryLoad()
+      void engagement.load()
+      // From here on the server keeps their place, too.
+      if (releaseId.value) void progress.hydrate(releaseId.value)
+    },
+    forget() {
+      listening.cancel()
+      engagement.forget()
+      // It belongs to the person who opened it.
+      if (story.source?.kind === 'manuscript') resetReader()
+    },
+  })
 
   onShow(() => {
-    checkOwner()
     isActive = true
     manuscriptRead.shown()
     void adoption.show()
@@ -152,8 +158,7 @@ export function useReaderPage() {
     adoption.leave()
     readingTime.end()
   })
-  const removers = [subscribeSessionChanges(checkOwner), readerSelectChapterListeners.add(selectChapter)]
-  onScopeDispose(() => removers.forEach((remove) => remove()))
+  onScopeDispose(readerSelectChapterListeners.add(selectChapter))
 
   function selectChapter(chapterId: string): void {
     if (chapterId) void chapters.openChapter(chapterId)
