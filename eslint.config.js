@@ -39,9 +39,6 @@ const LISTS_OF_STATUSES = [
   'src/features/create/chat/conversation/chat-errors.ts',
   'src/features/create/tab/story/creation-error-text.ts',
   'src/features/launch/apply/submission-results.ts',
-  'src/features/promo/creations/preparation-client/client-core.ts',
-  'src/features/promo/creations/preparation-client/drafts.ts',
-  'src/features/promo/wizard/preparation/character-review-api.ts',
   'src/features/promo/workbench/controller/batch-confirmation.ts',
 ]
 

@@ -73,6 +73,19 @@ it('tells later that a write was refused whose answer was lost, and is free agai
   expect(await createTicket(openLibrary())).toMatchObject({ state: 'completed' })
 })
 
+it.each([403, 410, 423])('is free again after a write was refused for good: %i', async (status) => {
+  const refusal = { path: '/assets', method: 'POST', does: 'refuse', status, isFinal: true, times: 1 } as const
+  await phone.fail(refusal)
+  const library = openLibrary()
+  expect(await failure(createTicket(library))).toMatchObject({ status })
+  await phone.fail({ path: '/assets', method: 'POST', does: 'drop-request', times: 1 })
+  await failure(library.mutate('/assets', 'POST', { display_name: '伞', tag_ids: [], kind: 'prop' }))
+  await phone.fail(refusal)
+  expect(await failure(library.recover())).toMatchObject({ status })
+  const other = { display_name: '灯', tag_ids: [], kind: 'prop' }
+  expect(await library.mutate('/assets', 'POST', other)).toMatchObject({ state: 'completed' })
+})
+
 it('keeps a write open that the server has taken but not carried out', async () => {
   const library = openLibrary()
   await phone.hold(true)

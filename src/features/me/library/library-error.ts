@@ -17,22 +17,16 @@ export const libraryDataError = () => new PersonalLibraryError('资产数据暂�
 export const libraryCursorError = () => new PersonalLibraryError('分页已更新，请重新加载', undefined, 'invalid_cursor')
 const UNKNOWN_FAILURE = '操作未完成，请重试'
 
-/** `isDefinite`: a write has certainly not been applied. After any other answer it stays open, and no other one begins. */
-const ANSWERS: ReadonlyMap<number, { message: string; isDefinite: boolean }> = new Map([
-  [400, { message: UNKNOWN_FAILURE, isDefinite: true }],
-  [401, { message: '登录状态已变更，请重新登录', isDefinite: false }],
-  [403, { message: '当前无法访问，请重新进入资产库', isDefinite: true }],
-  [404, { message: '资产或操作不存在，请刷新列表', isDefinite: true }],
-  [409, { message: '资产状态已变化，请刷新后重试', isDefinite: true }],
-  [412, { message: '资产已更新，请先核对最新内容', isDefinite: true }],
-  [422, { message: '名称或标签不符合要求，请检查后重试', isDefinite: true }],
-  [428, { message: '请刷新资产后重试', isDefinite: true }],
-  [503, { message: '资产库服务暂不可用，请稍后重试', isDefinite: false }],
+const MESSAGES: ReadonlyMap<number | undefined, string> = new Map([
+  [401, '登录状态已变更，请重新登录'],
+  [403, '当前无法访问，请重新进入资产库'],
+  [404, '资产或操作不存在，请刷新列表'],
+  [409, '资产状态已变化，请刷新后重试'],
+  [412, '资产已更新，请先核对最新内容'],
+  [422, '名称或标签不符合要求，请检查后重试'],
+  [428, '请刷新资产后重试'],
+  [503, '资产库服务暂不可用，请稍后重试'],
 ])
-
-export const DEFINITE_FAILURE_STATUSES: ReadonlySet<number> = new Set(
-  [...ANSWERS].flatMap(([status, { isDefinite }]) => (isDefinite ? status : [])),
-)
 
 const READ_MESSAGES: Readonly<Record<string, string>> = {
   timeout: '读取超时，请重试',
@@ -45,7 +39,7 @@ export function toPersonalLibraryError(error: unknown, isRead: boolean): Persona
   const { status, code, serverCode } = failureFacts(error)
   if (isRead && [serverCode, code].includes('invalid_cursor')) return libraryCursorError()
   const reason = isRead && typeof code === 'string' ? READ_MESSAGES[code] : undefined
-  return new PersonalLibraryError(reason ?? ANSWERS.get(status ?? 0)?.message ?? UNKNOWN_FAILURE, status)
+  return new PersonalLibraryError(reason ?? MESSAGES.get(status) ?? UNKNOWN_FAILURE, status)
 }
 
 /** What to tell people of any failure. */

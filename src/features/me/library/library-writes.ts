@@ -1,13 +1,9 @@
+import { isAccessRefused, isRefusal } from '@/api/api-client-error'
 import { cloneJsonValue } from '@/lib/clone-json-value'
 import { createUuid } from '@/platform/random'
 import { createLibraryJournal, isLibraryCommand, type LibraryCommand } from './library-command'
 import type { LibraryConnection } from './library-connection'
-import {
-  DEFINITE_FAILURE_STATUSES,
-  libraryDataError,
-  PersonalLibraryError,
-  toPersonalLibraryError,
-} from './library-error'
+import { libraryDataError, PersonalLibraryError, toPersonalLibraryError } from './library-error'
 import {
   decodeLibraryOperation,
   libraryRequestStateSchema,
@@ -16,6 +12,8 @@ import {
 } from './library-records'
 
 const ACCEPTED = 202
+/** A write whose owner has left before its answer fails with 401, too. */
+const UNDECIDED = [401, 408, 429]
 
 const unconfirmedError = () => new PersonalLibraryError('操作结果待确认，请核对原操作')
 const journalError = () => new PersonalLibraryError('无法保存操作恢复信息，请检查存储后重试')
@@ -58,7 +56,7 @@ export function createLibraryWrites(connection: LibraryConnection, storageKey: s
 
   /** A write that was refused is over; any other failure leaves it open. */
   function endIfRefused(error: unknown): never {
-    if (error instanceof PersonalLibraryError && DEFINITE_FAILURE_STATUSES.has(error.status ?? 0)) settle()
+    if (isRefusal(error, UNDECIDED)) settle()
     throw error
   }
 
@@ -69,14 +67,19 @@ export function createLibraryWrites(connection: LibraryConnection, storageKey: s
     return operation
   }
 
-  async function dispatch({ key, path, method, body, etag }: LibraryCommand): Promise<LibraryOperation> {
+  /** `isKnown`: the server is at it already, whoever may write now. */
+  async function dispatch(command: LibraryCommand, isKnown = false): Promise<LibraryOperation> {
+    const { key, path, method, body, etag } = command
     if (!canWrite()) throw new PersonalLibraryError('资产库暂不支持修改，请稍后核对原操作')
     const headers = {
       'Content-Type': 'application/json',
       'Idempotency-Key': key,
       ...(etag !== undefined && { 'If-Match': etag }),
     }
-    const reply = await connection.send(path, { method, headers, body: JSON.stringify(body) }).catch(endIfRefused)
+    const reply = await connection.send(path, { method, headers, body: JSON.stringify(body) }).catch((error) => {
+      if (isKnown && isAccessRefused(error)) throw error
+      return endIfRefused(error)
+    })
     if (reply.status === ACCEPTED) throw unconfirmedError()
     return end(reply.data)
   }
@@ -131,9 +134,9 @@ export function createLibraryWrites(connection: LibraryConnection, storageKey: s
         if (!pending) return null
         const command = pending
         const state = await readRequestState(command.key)
-        if (state?.state !== 'completed') return dispatch(command)
+        if (state?.state !== 'completed') return dispatch(command, state !== null)
         const { status, body } = state.result
-        if (DEFINITE_FAILURE_STATUSES.has(status)) endIfRefused(toPersonalLibraryError({ status }, false))
+        if (isRefusal({ status }, UNDECIDED)) endIfRefused(toPersonalLibraryError({ status }, false))
         if (status < 200 || status >= 300 || status === ACCEPTED) throw libraryDataError()
         return end(body)
       }),

@@ -8,6 +8,8 @@ it.each<[string, number | undefined, string, boolean]>([
   ['model_billing_terminal_replay', 409, 'refresh', true],
   ['object_store_odd', undefined, 'upload', false],
   ['', 422, 'upload', false],
+  ['unheard_of', 410, 'upload', false],
+  ['unheard_of', 500, 'refresh', true],
   ['timeout', undefined, 'refresh', true],
   ['', undefined, 'refresh', true],
 ])('after "%s" with status %s the page offers "%s" (open: %s)', (code, status, action, outcomeUnknown) => {

@@ -1,3 +1,4 @@
+import { isRefusal } from '@/api/api-client-error'
 import {
   AUTH_REQUIRED_CODES,
   COVER_CONFLICT_CODES,
@@ -34,6 +35,7 @@ const REFRESH_COPY = { message: '封面资料需要刷新或补充，请刷新�
 const QUOTE_CHANGED = { message: '封面报价已变化，请重新获取报价后再试', action: 'retry' } as const
 const QUOTE_UNAVAILABLE = { message: COVER_QUOTE_UNAVAILABLE_MESSAGE, action: 'retry' } as const
 const WORK_CHANGED = { message: COVER_WORK_CHANGED_MESSAGE, action: 'reload' } as const
+const UNFINISHED = { message: '封面生成未完成，请稍后重试或上传图片', action: 'upload' } as const
 const NO_PROVIDER = { message: '当前暂时无法使用 AI 生成封面，请稍后重试或上传图片', action: 'upload' } as const
 
 /** The first row that fits decides. */
@@ -76,10 +78,7 @@ const ROWS: readonly Row[] = [
     copy: QUOTE_CHANGED,
   },
   { codes: COVER_QUOTE_STALE_CODES, copy: QUOTE_UNAVAILABLE },
-  {
-    beginning: 'aigc_metadata_',
-    copy: { message: '封面生成未完成，请稍后重试或上传图片', action: 'upload' },
-  },
+  { beginning: 'aigc_metadata_', copy: UNFINISHED },
   { statuses: [409], copy: WORK_CHANGED },
   {
     codes: COVER_PROVIDER_BUSY_CODES,
@@ -104,6 +103,8 @@ export function mapCoverGenerationFailure(failure: FailedGeneration = {}): Cover
     (status !== undefined && statuses.includes(status))
   // The price is asked without the work's details, so they can't be what is wrong with it.
   const rows = phase === 'quote' ? ROWS : [...ROWS, ...OF_INPUT]
-  const copy = rows.find(fits)?.copy
+  const row = rows.find(fits)
+  const isRefused = !row && phase !== 'quote' && isRefusal(failure)
+  const copy = isRefused ? UNFINISHED : row?.copy
   return copy ? { ...copy, outcomeUnknown: false } : coverFailureCopy(phase, generationRecovery)
 }

@@ -11,9 +11,6 @@ import { createRecoveryStorage } from './recovery-storage'
 
 export const PROMO_CREATIONS_PATH = '/api/v1/promo-creations'
 
-/** The request took no effect: the notes that waited for its outcome can go. */
-export const hadNoEffect = ({ status = 0 }: PromoServiceError): boolean => [401, 403, 404, 409, 422].includes(status)
-
 export type PreparationClientCore = ReturnType<typeof createPreparationClientCore>
 
 /** One production of one owner: the newest record of it, and what its creator has begun, which outlives a restart. */

@@ -1,3 +1,4 @@
+import { isRefusal } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import { createUuid } from '@/platform/random'
 import { decodePromoPendingEvent, type PromoCreationRecord, type PromoEvent, type PromoItem } from '../creation-record'
@@ -6,8 +7,8 @@ import { invalidPromoData, PromoServiceError, toPromoServiceError } from '../pro
 import { isSameDraft, type PreparationClientCore } from './client-core'
 import type { PromoLocalDraft } from './preparation-record'
 
-/** Refused for good. The text still stands in its field. */
-const REFUSED = [400, 404, 413, 422]
+/** What somebody has written waits until they are signed in again. */
+const UNDECIDED = [401, 408, 429]
 
 /** What a creator says about the items of a production, saved first and then submitted. */
 export function createDraftSteps(core: PreparationClientCore) {
@@ -48,9 +49,19 @@ export function createDraftSteps(core: PreparationClientCore) {
     } catch (error) {
       const failure = toPromoServiceError(error)
       if (failure.kind === 'conflict') return settleConflict(draft)
-      if (REFUSED.includes(failure.status ?? 0)) remember({ draft: null })
+      // The text still stands in its field.
+      if (isRefusal(failure, UNDECIDED)) remember({ draft: null })
       throw failure
     }
+  }
+
+  /** As long as the server's draft holds an event, nothing else can be done. */
+  async function withdrawRefused(failure: unknown): Promise<never> {
+    const { item_ref, comment } = requireLatest().draft
+    // What can't be saved now is saved at the next look.
+    if (isRefusal(failure, UNDECIDED))
+      await saveDraft(note({ item_ref, comment, pending: null })).catch(() => undefined)
+    throw failure
   }
 
   async function submitPending(): Promise<PromoCreationRecord> {
@@ -62,7 +73,7 @@ export function createDraftSteps(core: PreparationClientCore) {
     if (JSON.stringify(creation.draft.pending) !== JSON.stringify(pending)) {
       throw new PromoServiceError('待提交意见已变化，请重新读取', 'conflict')
     }
-    const reply = await request(`${path()}/events`, { method: 'POST', body: pending })
+    const reply = await request(`${path()}/events`, { method: 'POST', body: pending }).catch(withdrawRefused)
     if (!isObjectRecord(reply)) throw invalidPromoData()
     return accept(reply.production)
   }

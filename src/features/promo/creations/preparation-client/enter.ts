@@ -1,3 +1,4 @@
+import { isAccessRefused, isRefusal } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import { createUuid } from '@/platform/random'
 import { decodePromoCreation, type PromoCreationRecord } from '../creation-record'
@@ -59,11 +60,19 @@ export function createEntering(core: PreparationClientCore) {
   }
 
   async function createRecorded(expectedInitialPoints?: number | null): Promise<PromoCreationRecord> {
-    const createKey = record().createKey ?? core.findCreateKey() ?? createUuid()
+    const earlierKey = record().createKey ?? core.findCreateKey()
+    const createKey = earlierKey ?? createUuid()
     if (!record().createKey) remember({ createKey })
-    const creation = accept(await create(createKey, record().source.origin, expectedInitialPoints))
-    remember({ productionId: creation.id })
-    return creation
+    try {
+      const creation = accept(await create(createKey, record().source.origin, expectedInitialPoints))
+      remember({ productionId: creation.id })
+      return creation
+    } catch (error) {
+      // Who may not create one now may have done so with an earlier try.
+      const mayBeThere = earlierKey !== null && isAccessRefused(error)
+      if (isRefusal(error) && !mayBeThere) remember({ createKey: null })
+      throw error
+    }
   }
 
   /** Null when there is none and none is to be made. */

@@ -64,6 +64,18 @@ it('creates a production once, though the answer was lost and the app started an
   expect(sentTo('POST ')).toHaveLength(2)
 })
 
+it('asks under a new key after a production was refused', async () => {
+  const refusal = { status: 410, code: 'unheard_of' }
+  answers = { 'GET ': [{ body: { items: [] } }], 'POST ': ['lost', refusal, refusal, { body: creation() }] }
+  for (let tries = 0; tries < 3; tries += 1)
+    await open()
+      .enter()
+      .catch(() => undefined)
+  expect(await open().enter()).toMatchObject({ id: 'creation' })
+  const keys = sentTo('POST ').map(({ operation_key: key }) => key)
+  expect([keys[0] === keys[1], new Set(keys).size]).toEqual([true, 3])
+})
+
 it('creates a production once, though two windows ask for it', async () => {
   answers = { 'GET ': [{ body: { items: [] } }], 'POST ': ['lost'] }
   const windows = [open(), open()]
@@ -118,9 +130,11 @@ it('keeps a comment until the server has it, and lets go of one that it refuses'
   await restarted.enter()
   await restarted.refresh()
   expect([restarted.pending(), sentTo('PUT /creation/draft').length]).toEqual([false, 1])
-  answers['PUT /creation/draft'] = [{ status: 422, code: 'too_long' }]
-  await expect(restarted.save(null, '太长')).rejects.toMatchObject({ status: 422 })
-  expect(restarted.pending()).toBe(false)
+  for (const status of [403, 410, 422]) {
+    answers['PUT /creation/draft'] = [{ status, code: 'unheard_of' }]
+    await expect(restarted.save(null, '太长')).rejects.toMatchObject({ status })
+    expect(restarted.pending()).toBe(false)
+  }
 })
 
 it('saves a lost comment at the next look, so that it holds nothing up', async () => {
@@ -144,18 +158,32 @@ it('finds out that a refused draft is there already', async () => {
   expect(client.pending()).toBe(false)
 })
 
-it('accepts an item under one key, whatever is lost on the way', async () => {
+const ACCEPTED = { item_ref: 'umbrella', comment: '', pending: null }
+
+/** An item was accepted. The server has heard of it in a draft, and waits for the event itself. */
+async function acceptLost() {
   const client = await enterOpen({ items: [item] })
   answers['PUT /creation/draft'] = ['lost']
   await expect(client.accept(item)).rejects.toThrow('请求结果暂未确认')
   const event = client.pendingDraft()?.pending
-  const key = client.pendingDraft()?.pending?.operation_key
-  const waiting = creation({ items: [item], revision: 2, draft: { item_ref: 'umbrella', comment: '', pending: event } })
-  answers['PUT /creation/draft'] = [{ body: waiting }]
-  answers[`GET /creation/operations/${key}`] = [{ body: { applied: false, production: waiting } }]
+  const waiting = creation({ items: [item], revision: 2, draft: { ...ACCEPTED, pending: event } })
+  answers['PUT /creation/draft'] = [{ body: waiting }, { body: creation({ revision: 3, draft: ACCEPTED }) }]
+  answers[`GET /creation/operations/${event?.operation_key}`] = [{ body: { applied: false, production: waiting } }]
+  return { client, event }
+}
+
+it('accepts an item under one key, whatever is lost on the way', async () => {
+  const { client, event } = await acceptLost()
   answers['POST /creation/events'] = [{ body: { production: creation({ revision: 3 }) } }]
   expect(await client.recover()).toMatchObject({ revision: 3 })
   expect(sentTo('POST /creation/events')).toEqual([event])
+})
+
+it('holds nothing up with what the server has refused', async () => {
+  const { client } = await acceptLost()
+  answers['POST /creation/events'] = [{ status: 410, code: 'unheard_of' }]
+  await expect(client.recover()).rejects.toMatchObject({ status: 410 })
+  expect([client.pending(), sentTo('PUT /creation/draft').at(-1)?.pending]).toEqual([false, null])
 })
 
 it('asks for the preparation again only when the first request never arrived', async () => {

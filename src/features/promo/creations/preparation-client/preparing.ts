@@ -1,7 +1,8 @@
+import { isRefusal } from '@/api/api-client-error'
 import type { PromoCreationRecord } from '../creation-record'
 import { PromoServiceError, toPromoServiceError } from '../promo-service-error'
 import type { createDraftSteps } from './drafts'
-import { hadNoEffect, type PreparationClientCore } from './client-core'
+import type { PreparationClientCore } from './client-core'
 
 /** Starts the preparation of the assets, tries it again, and goes on after the points have run out. */
 export function createPreparing(core: PreparationClientCore, { requireSettled }: ReturnType<typeof createDraftSteps>) {
@@ -12,7 +13,7 @@ export function createPreparing(core: PreparationClientCore, { requireSettled }:
       return accept(await request(`${path()}/${step}`, { method: 'POST', ...(body && { body }) }))
     } catch (error) {
       const failure = toPromoServiceError(error)
-      if (hadNoEffect(failure)) giveUp()
+      if (isRefusal(failure)) giveUp()
       throw failure
     }
   }

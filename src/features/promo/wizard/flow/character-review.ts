@@ -1,4 +1,5 @@
 import { shallowReactive } from 'vue'
+import { showToast } from '@/platform/messages'
 import type { PromoCharacterRequest } from '../../workbench/records/character-request'
 import type { PromoCharacterReviewApi } from '../preparation/character-review-api'
 import type { BusyFlag, FlowCore, FlowOf } from './flow-core'
@@ -20,6 +21,12 @@ interface CharacterReview {
 }
 
 const NOTHING: CharacterReview = { items: [], isReady: false, isPending: false, isRetryReady: false, error: '' }
+
+const succeeds = (step: Promise<unknown>): Promise<boolean> =>
+  step.then(
+    () => true,
+    () => false,
+  )
 
 export type FlowCharacterReview = ReturnType<typeof createCharacterReview>
 
@@ -65,24 +72,25 @@ export function createCharacterReview({ core, flow, isOpen, createApi }: ReviewP
     if (catalogRead === read) catalogRead = undefined
   }
 
-  /** Gives false when nobody knows whether it has reached the server. */
+  /** Gives false when the server has refused it, or nobody knows whether it has arrived. */
   async function act(step: (known: PromoCharacterReviewApi) => Promise<unknown>, failure: string): Promise<boolean> {
-    if (!api || acting.isOn()) return false
+    const known = api
+    if (!known || acting.isOn()) return false
     const isCurrent = capture()
     const end = acting.begin()
-    let hasSettled = false
-    try {
-      await step(api)
-      hasSettled = api.pending() === null
-    } catch {
-      hasSettled = false
-    }
+    const hasWorked = await succeeds(step(known))
+    const isRefused = !hasWorked && known.pending()?.rejected === true
+    // A look tells that nothing of it was done. Then the creator may say something else.
+    const isKnown = hasWorked || (isRefused && (await succeeds(known.recover())))
     end()
     if (!isCurrent()) return false
     noteState()
+    const hasSettled = isKnown && known.pending() === null
     review.error = hasSettled ? '' : failure
-    if (hasSettled) void refresh()
-    return hasSettled
+    if (!hasSettled) return false
+    void refresh()
+    if (isRefused) showToast({ text: '修改意见未被受理，请修改后重试' })
+    return !isRefused
   }
 
   return {

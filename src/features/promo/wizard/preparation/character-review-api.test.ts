@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { messages } from '@/platform/messages/message-state'
 import { storage } from '@/platform/storage'
 import type { PromoCharacterRequest } from '../../workbench/records/character-request'
 import { digest, medium } from '../../workbench/records/test-records'
+import { createCharacterReview } from '../flow/character-review'
+import { createFlowCore } from '../flow/flow-core'
 import { createPromoCharacterReviewApi } from './character-review-api'
 
 const token = (userId: string): string => `${btoa(JSON.stringify({ sub: userId })).replace(/=+$/, '')}.signature`
@@ -63,13 +66,32 @@ it('says nothing twice, though the answer was lost and the app started anew', as
   expect(next.pending()).toBeNull()
 })
 
-it('lets go of what the server has refused, once it says that nothing was done', async () => {
-  answers = { 'POST /grandma/events': 409, 'GET /grandma/operation': { applied: false } }
-  const api = open()
-  await expect(api.act('grandma', look(), 'feedback', '再老一些')).rejects.toMatchObject({ status: 409 })
-  expect(api.pending()?.rejected).toBe(true)
-  await api.recover()
-  expect([api.pending(), api.retryReady()]).toEqual([null, false])
+it.each([403, 409, 410])(
+  'lets go of what was refused, once the server says that nothing was done: %i',
+  async (status) => {
+    answers = { 'POST /grandma/events': status, 'GET /grandma/operation': { applied: false } }
+    await expect(open().act('grandma', look(), 'feedback', '再老一些')).rejects.toMatchObject({ status })
+    const api = open()
+    api.restore()
+    expect(api.pending()?.rejected).toBe(true)
+    await api.recover()
+    expect([api.pending(), api.retryReady()]).toEqual([null, false])
+  },
+)
+
+it('lets a creator say something else at once after a refusal', async () => {
+  answers = { 'POST /grandma/events': 422, 'GET /grandma/operation': { applied: false }, 'GET ': { items: [] } }
+  const core = createFlowCore()
+  core.flow.ownerId = 'owner'
+  core.show()
+  const createApi = () => open()
+  const { bind, feedback, review } = createCharacterReview({ core, flow: core.flow, isOpen: () => true, createApi })
+  bind('production')
+  const grandma = { request_ref: 'grandma', current: look() } as PromoCharacterRequest
+  expect(await feedback(grandma, '再老一些')).toBe(false)
+  expect([review.isPending, messages.state.toast?.text]).toEqual([false, '修改意见未被受理，请修改后重试'])
+  answers['POST /grandma/events'] = receipt
+  expect(await feedback(grandma, '头发白一些')).toBe(true)
 })
 
 it('keeps what it has sent when the answer is about another look', async () => {

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { failureFacts } from '@/api/api-client-error'
+import { isAccessRefused, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiRequestOptions } from '@/api/request-types'
 import { assertConsumerScope } from '@/api/service-runtime'
@@ -21,8 +21,6 @@ type PreparedLook = NonNullable<PromoCharacterRequest['current']>
 type Receipt = v.InferOutput<typeof receiptSchema>
 
 const AREA = 'lumo-character-review-v1'
-const REFUSED: readonly unknown[] = [400, 409, 422]
-const LOST: readonly unknown[] = [401, 403]
 
 const receiptSchema = v.looseObject({ prepared_ref: v.string(), package_digest: v.string() })
 const operationSchema = v.union([
@@ -72,7 +70,7 @@ export function createPromoCharacterReviewApi(productionId: string, ownerId: str
       return data
     } catch (error) {
       check()
-      if (LOST.includes(failureFacts(error).status)) end()
+      if (isAccessRefused(error)) end()
       throw error
     }
   }
@@ -104,7 +102,11 @@ export function createPromoCharacterReviewApi(productionId: string, ownerId: str
       remember(null)
       return receipt
     } catch (error) {
-      if (REFUSED.includes(failureFacts(error).status)) remember({ ...record, rejected: true })
+      if (isRefusal(error)) {
+        // Noted also when the refusal has ended this visit: the next one lets go of it.
+        pending = { ...record, rejected: true }
+        storage.set(storageKey, pending)
+      }
       throw error
     }
   }
