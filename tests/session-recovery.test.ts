@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
+import { leaveApp } from './support/promo-wizard'
 
 const ABOUT = '/pages/me/settings-about'
 const LOGIN = `/pages/auth/login?gate=1&redirect=${encodeURIComponent(ABOUT)}`
@@ -44,6 +45,35 @@ it('asks for a sign-in when nothing helps', async () => {
   await page.waitForTimeout(1600)
   await page.evaluate((hash) => (location.hash = hash), LOGIN)
   await page.getByLabel('手机号', { exact: true }).waitFor()
+})
+
+it('lets a guest read on while the session of the phone cannot be renewed', async () => {
+  const { page, service, restart, refreshes } = await openBeforeRestart()
+  await service.fail({ path: '/api/v1/auth/refresh', does: 'refuse', status: 503 })
+  await restart()
+  await expect.poll(() => refreshes.length, { timeout: 10_000 }).toBe(1)
+  await service.fail({ path: '/api/v1/profiles/*', does: 'answer-late', delayMs: 1000 })
+  await page.evaluate(() => (location.hash = '/pages/consume/user-profile?userId=6f1d2c3e-8a41-4b7c-9d20-5e1f0a7b3c05'))
+  const name = page.getByText('苏野', { exact: true }).first()
+  /** Coming back to the app is a reason to try again. */
+  const tryAgain = async (): Promise<void> => {
+    const tries = refreshes.length
+    await leaveApp({ page })
+    await expect.poll(() => refreshes.length).toBeGreaterThan(tries)
+  }
+  await page.waitForTimeout(300)
+  await tryAgain()
+  await name.waitFor({ timeout: 4000 })
+  await page.evaluate(() => {
+    const shown = document.querySelector('[data-route="pages/consume/user-profile"]')
+    new MutationObserver(() => Object.assign(window, { hasMoved: true })).observe(shown!, {
+      subtree: true,
+      childList: true,
+    })
+  })
+  await tryAgain()
+  await page.waitForTimeout(1500)
+  expect(await page.evaluate('window.hasMoved')).toBeUndefined()
 })
 
 it('says why the feed is closed while minor mode is unknown, and opens it when the network is back', async () => {
