@@ -2,6 +2,7 @@ import { accountConnections } from '@/features/account/account-connections'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { getStartupSeenStore, shouldShowStartup } from '@/features/account/startup-seen'
 import { getStartupGate } from '@/features/consume/home/startup-gate'
+import { minorModeMarker } from '@/features/minor-mode/minor-mode-state'
 import { withQuery } from '@/lib/query'
 import { routePathOf } from '@/lib/routes/root-tabs'
 import { afterFirstPicture } from '@/platform/first-picture'
@@ -31,6 +32,8 @@ export function createBootstrapContext(): BootstrapContext {
   const canReportClick = new Promise<boolean>((resolve) => (allowClickReport = resolve))
   const sessionHome = homeTarget({ isGuest: false })
   const publicLink = readPublicLink()
+  // A device that is marked for minor mode opens nothing to a guest: only the session tells what its owner may watch.
+  const mayOpenToGuest = (): boolean => publicLink?.isShared === true && !minorModeMarker.value
   return {
     async resolveLaunchSource() {
       const source = resolveColdLaunch(nativeLinkQueue, canReportClick)
@@ -39,7 +42,7 @@ export function createBootstrapContext(): BootstrapContext {
       else if (source.rawUrl || sessionHome !== STARTUP_HOME_ROUTE) expectPageTable()
       return source
     },
-    restoreSession: () => restoreSession(allowClickReport, publicLink?.isShared ? SIGN_IN_LIMIT_MS : undefined),
+    restoreSession: () => restoreSession(allowClickReport, mayOpenToGuest() ? SIGN_IN_LIMIT_MS : undefined),
     resolveLink,
     sessionHome,
     defaultHome: homeTarget({ isGuest: true }),

@@ -5,7 +5,7 @@ import { tabBarConnections } from '@/components/shell/tab-bar-connections'
 import { accountConnections } from '@/features/account/account-connections'
 import { forgetAiConsentReturnAddress, guardAiConsentRequest } from '@/features/account/ai-consent/ai-consent'
 import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
-import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
+import { minorModeEnabled, minorModeViewingBlock } from '@/features/minor-mode/minor-mode-state'
 import { paymentForeground } from '@/features/wallet/payments/payment-foreground'
 import { ROOT_TABS } from '@/lib/routes/root-tabs'
 import { detectAppPlatform, readSystemInfo } from '@/platform/system-info'
@@ -30,7 +30,7 @@ export function connectFeatures(): void {
     refreshWelcomeReward: () => neighbours.welcomeReward?.refresh(),
     forgetAiConsentReturnAddress,
   })
-  const isLimited = computed(() => minorModeEnabled.value || minorModeBlock.value === 'verify')
+  const isLimited = computed(() => minorModeEnabled.value || minorModeViewingBlock.value === 'verify')
   tabBarConnections.visibleTabs = computed(() => ROOT_TABS.filter((tab) => !isLimited.value || tab.tabId === 'home'))
   accountConnections.fetchConsumerProfile = async () => {
     const { fetchConsumerProfile } = await import('@/features/account/fetch-consumer-profile')

@@ -1,6 +1,6 @@
 import { getConsumerSession } from '@/api/consumer-auth'
 import { minorModeBlock, readMinorModeMarker } from '@/features/minor-mode/minor-mode-state'
-import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
+import { refreshMinorModeAnew, refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
 import { onNetworkChange } from '@/platform/network'
 
 let hasStarted = false
@@ -14,6 +14,6 @@ export function startMinorModeTracking(): void {
   void refreshMinorModeStatus()
   // A page that was locked for lack of a connection opens by itself.
   onNetworkChange(({ isConnected }) => {
-    if (isConnected && minorModeBlock.value === 'verify') void refreshMinorModeStatus()
+    if (isConnected && minorModeBlock.value === 'verify') refreshMinorModeAnew()
   })
 }

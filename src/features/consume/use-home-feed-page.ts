@@ -1,5 +1,5 @@
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
-import { minorModeBlock } from '@/features/minor-mode/minor-mode-state'
+import { minorModeViewingBlock } from '@/features/minor-mode/minor-mode-state'
 import { startMinorModeHeartbeat } from '@/features/minor-mode/viewing-heartbeat'
 import { getPageCache, type PageCache } from '@/platform/page-cache'
 import { openPage } from '@/platform/page-host'
@@ -84,7 +84,7 @@ export function useHomeFeedPage(setup: HomeFeedPageSetup = {}) {
     host,
     analytics,
     analyticsVisible: () =>
-      memory.isVisible && view.mode.value === 'ready' && !minorModeBlock.value && !memory.isVisualSeed,
+      memory.isVisible && view.mode.value === 'ready' && !minorModeViewingBlock.value && !memory.isVisualSeed,
     refreshDescriptor: reader.renew,
     resolveDescriptor: (item) => reader.read(item),
     renewWatchDescriptor: (item) => renewWatchDescriptor(reader, item),

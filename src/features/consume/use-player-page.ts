@@ -1,8 +1,8 @@
 import { computed, onScopeDispose, watch } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { navigateToLogin } from '@/features/account/session-guard'
-import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
-import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
+import { minorModeViewingBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
+import { afterMinorModeRefresh } from '@/features/minor-mode/minor-mode-status'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import { onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
@@ -75,7 +75,7 @@ export function usePlayerPage() {
     reload: () => void loading.load(memory.releaseId, memory.episodeId),
     checkSession: (reloads) => session.check(reloads),
     openComments(focusCommentId = '') {
-      if (minorModeEnabled.value || minorModeBlock.value) return
+      if (minorModeEnabled.value || minorModeViewingBlock.value) return
       view.focusCommentId.value = focusCommentId
       view.isCommentsOpen.value = true
     },
@@ -142,7 +142,7 @@ export function usePlayerPage() {
   onLoad(async (raw) => {
     memory.isEnteredFromHome = raw.source === 'home-feed'
     view.entryPicture.value = feedPictureOf(raw)
-    await refreshMinorModeStatus()
+    await new Promise<void>(afterMinorModeRefresh)
     if (memory.isUnloaded) return cancelEntryWarmup(raw.entryVideo ?? '')
     wantsLandscape = raw.landscape === '1'
     stopPhone = followPhone(neighbours)
@@ -153,7 +153,7 @@ export function usePlayerPage() {
     view.isVisible.value = true
     back.forgetLeaving()
     core.checkSession(true)
-    if (!minorModeBlock.value) playback.setPageVisible(true)
+    if (!minorModeViewingBlock.value) playback.setPageVisible(true)
     minorModePause.goOn()
     if (!minorModeEnabled.value) danmaku.show()
   })

@@ -48,10 +48,16 @@ export function createMinorModeState() {
     return state.status.playableMs <= 0 ? 'round_limit' : undefined
   })
 
+  const viewingBlock = computed(() => {
+    const isFirstRead = state.isLoading && !enabled.value
+    return isFirstRead && block.value === 'verify' ? undefined : block.value
+  })
+
   return {
     state,
     enabled,
     block,
+    viewingBlock,
     status: computed(() => state.status),
     busy: computed(() => state.isLoading || (state.areRestoredSpansPending && !state.hasFailed)),
     revision: computed(() => state.revision),
@@ -65,6 +71,8 @@ export const minorModeStatus = minorMode.status
 export const minorModeEnabled = minorMode.enabled
 /** Why playback has to wait: the state must be confirmed first, or the viewing round is used up. */
 export const minorModeBlock = minorMode.block
+/** The same for what plays already: who has watched as a guest, and becomes known, watches on until the first answer. */
+export const minorModeViewingBlock = minorMode.viewingBlock
 export const minorModeBusy = minorMode.busy
 /** Moves when the account changes or the mode is switched. Capture it and drop answers once it has moved. */
 export const minorModeRevision = minorMode.revision

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { apiBaseUrl } from '@/api/service-runtime'
@@ -15,7 +15,7 @@ import {
   minorModeEnabled,
   minorModeStatus,
 } from './minor-mode-state'
-import { applyMinorModeStatus, refreshMinorModeStatus } from './minor-mode-status'
+import { applyMinorModeStatus, refreshMinorModeAnew, refreshMinorModeStatus } from './minor-mode-status'
 import { writeViewingSpans } from './viewing-span-storage'
 
 const HOME = '/pages/consume/home'
@@ -172,6 +172,16 @@ describe('reading the status', () => {
     applyMinorModeStatus(on, 'ana')
     await old
     expect(minorModeEnabled.value).toBe(true)
+  })
+
+  it('asks anew when the network returns, though an older call still hangs', async () => {
+    signInAs('ana')
+    const fetch = vi.spyOn(globalThis, 'fetch').mockImplementationOnce(() => new Promise(() => undefined))
+    const hanging = refreshMinorModeStatus()
+    await vi.waitFor(() => expect(fetch).toHaveBeenCalled())
+    refreshMinorModeAnew()
+    await Promise.all([hanging, refreshMinorModeStatus()])
+    expect([minorModeBlock.value, minorModeBusy.value]).toEqual([undefined, false])
   })
 
   it('blocks a marked user whose status cannot be read, until it can', async () => {

@@ -56,6 +56,7 @@ function updateMarker(isEnabled: boolean, subject: string): void {
 
 interface StatusRead {
   subject: string
+  controller: AbortController
   isCurrent(): boolean
   done: Promise<void>
 }
@@ -70,10 +71,20 @@ export function refreshMinorModeStatus(): Promise<void> {
   if (runningRead?.subject === subject && runningRead.isCurrent()) return runningRead.done
 
   const isCurrent = captureCurrency()
-  const read: StatusRead = { subject, isCurrent, done: readStatus(subject, isCurrent).finally(() => finish(read)) }
+  const controller = new AbortController()
+  const done = readStatus(subject, isCurrent, controller.signal).finally(() => finish(read))
+  const read: StatusRead = { subject, controller, isCurrent, done }
   runningRead = read
   state.isLoading = true
   return read.done
+}
+
+/** For a network that has just returned: an older call would hang on for its whole time. */
+export function refreshMinorModeAnew(): void {
+  const { controller } = runningRead ?? {}
+  runningRead = undefined
+  controller?.abort()
+  void refreshMinorModeStatus()
 }
 
 function finish(read: StatusRead): void {
@@ -90,7 +101,14 @@ function followSubject(subject: string): void {
     state.marker = ''
   }
   if (state.subject === subject) return
-  Object.assign(state, { subject, status: undefined, pendingSpans: [], areRestoredSpansPending: false })
+  // A read follows at once, and nobody is held up before it has begun.
+  Object.assign(state, {
+    isLoading: subject !== '',
+    subject,
+    status: undefined,
+    pendingSpans: [],
+    areRestoredSpansPending: false,
+  })
   state.epoch += 1
   state.revision += 1
 }
@@ -103,18 +121,19 @@ export function captureCurrency(): () => boolean {
   return () => lease.isCurrent() && captureConsumerScope() === scope && state.epoch === epoch
 }
 
-async function readStatus(subject: string, isCurrent: () => boolean): Promise<void> {
+async function readStatus(subject: string, isCurrent: () => boolean, signal: AbortSignal): Promise<void> {
   try {
-    const { data } = await getConsumerApiClient().request('/api/v1/minor-mode')
+    const { data } = await getConsumerApiClient().request('/api/v1/minor-mode', { signal })
     const reply = decode(minorModeReplySchema, data)
     if (isCurrent()) applyMinorModeStatus(reply, subject)
   } catch {
-    if (isCurrent() && state.marker === subject && !state.status) state.hasFailed = true
+    if (!signal.aborted && isCurrent() && state.marker === subject && !state.status) state.hasFailed = true
   }
 }
 
-/** Runs the callback once it is known what minor mode allows. */
+/** Runs the callback once it is known what minor mode allows. Guests, and whoever was known as an adult, don't wait. */
 export function afterMinorModeRefresh(callback: () => void): void {
-  if (getConsumerSession().getAccessToken()) void refreshMinorModeStatus().then(callback)
+  const isRead = getConsumerSession().getAccessToken() ? refreshMinorModeStatus() : undefined
+  if (isRead && state.status?.enabled !== false) void isRead.then(callback)
   else callback()
 }

@@ -2,6 +2,7 @@ import { accountConnections } from '@/features/account/account-connections'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { isRouteAllowedInMinorMode, minorModeRedirect } from '@/features/minor-mode/minor-mode-gate'
 import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
+import { loginUrlWithRedirect, sanitizeLoginRedirect } from '@/lib/routes/login-redirect'
 import { routePathOf } from '@/lib/routes/root-tabs'
 import { topPage } from '@/platform/page-host'
 import { writeLog } from '@/platform/log'
@@ -60,8 +61,12 @@ async function passMinorMode(target: FirstPageTarget): Promise<FirstPageTarget> 
     if (isRouteAllowedInMinorMode(url)) return target
   }
   const instead = minorModeRedirect(url) ?? STARTUP_HOME_ROUTE
-  return { url: isRouteAllowedInMinorMode(instead) ? instead : `/${SIGN_IN_ROUTE}`, reason: 'default-home' }
+  return { url: isRouteAllowedInMinorMode(instead) ? instead : signInFor(url), reason: 'default-home' }
 }
+
+/** It leads on to what a link has promised, also when the session comes back by itself. */
+const signInFor = (url: string): string =>
+  url !== STARTUP_HOME_ROUTE && sanitizeLoginRedirect(url) ? loginUrlWithRedirect(url) : `/${SIGN_IN_ROUTE}`
 
 function prefetchFeed(url: string, reason: FirstPageTarget['reason']): void {
   const opensWelcome = url === APP_STARTUP_ROUTE && reason === 'app-startup'

@@ -200,3 +200,38 @@ it('stops for the limit of minor mode and goes on in place, and reloads when the
   await read({ enabled: true, roundStartedAtMs: 2 })
   expect([page.feed.activeIndex.value, page.titles()]).toEqual([0, 'adult'])
 })
+
+it('plays on for a guest who becomes known, and asks for the next works in their name', async () => {
+  const page = open()
+  await pass(1000)
+  page.feed.onActiveIndex(1)
+  await pass(1000)
+  const film = page.feed.playback.surface.value
+  app.server.latencyMs = 5000
+  app.signIn('ana')
+  void refreshMinorModeStatus()
+  await pass(1000)
+  expect([minorModeBlock.value, page.feed.activeIndex.value]).toEqual(['verify', 1])
+  expect(page.feed.playback.surface.value).toBe(film)
+  app.server.latencyMs = 100
+  await pass(10_000)
+  expect(page.feed.playback.surface.value).toBe(film)
+  page.hide()
+  page.show()
+  await pass(1000)
+  expect([page.feed.activeIndex.value, page.titles()]).toEqual([1, 'a b c d e f g h'])
+})
+
+it('plays on at once for an adult who comes back, and still hears that minor mode was switched on', async () => {
+  app.signIn('ana')
+  const page = open()
+  await pass(1000)
+  page.hide()
+  app.server.latencyMs = 5000
+  Object.assign(app.server.minorMode, { enabled: true, roundStartedAtMs: 1, serverTimeMs: Date.now() })
+  page.show()
+  await pass(1)
+  expect(page.feed.playback.surface.value).not.toBeNull()
+  await pass(5000)
+  expect([minorModeBlock.value, page.feed.playback.surface.value]).toEqual(['round_limit', null])
+})

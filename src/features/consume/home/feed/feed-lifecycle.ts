@@ -1,8 +1,9 @@
 import { nextTick, watch } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import { hasConsumerSession } from '@/features/account/session-guard'
+import { useVisitor } from '@/features/account/use-visitor'
 import { manageMinorMode } from '@/features/minor-mode/minor-mode-management'
-import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
+import { minorModeViewingBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { afterMinorModeRefresh } from '@/features/minor-mode/minor-mode-status'
 import { onNetworkChange, readNetworkType, type NetworkState } from '@/platform/network'
 import { onHide, onLoad, onShow, onUnload } from '@/platform/page-host'
@@ -59,7 +60,7 @@ export function useFeedLifecycle(core: HomeFeedCore, parts: LifecycleParts) {
   }
 
   function comeBack(): void {
-    if (!memory.isAlive || !memory.isVisible || !view.startupReady.value || minorModeBlock.value) return
+    if (!memory.isAlive || !memory.isVisible || !view.startupReady.value || minorModeViewingBlock.value) return
     const isForced = memory.isBlacklistReloadPending || memory.isMinorModeReloadPending
     memory.isBlacklistReloadPending = false
     memory.isMinorModeReloadPending = false
@@ -110,14 +111,23 @@ export function useFeedLifecycle(core: HomeFeedCore, parts: LifecycleParts) {
     core.reset()
   }
 
-  const stopAccount = account.subscribe(() => {
-    if (account.getSessionGeneration() === memory.sessionGeneration) return
-    preparer.clear()
-    const isExpired = account.getMode() === 'expired'
-    // The next sign-in leads back to the follow feed.
-    if (memory.isVisible && view.feedTab.value === 'follow' && isExpired) setHomeTabIntent('follow')
-    forgetList()
+  useVisitor({
+    read() {
+      if (!memory.hasLoaded) return
+      if (view.mode.value !== 'ready' || view.items.value.length === 0) return isExpired() ? undefined : comeBack()
+      // The list stays, and what is the viewer's own comes with the next works.
+      memory.sessionGeneration = account.getSessionGeneration()
+      void core.loadMore()
+    },
+    forget() {
+      preparer.clear()
+      // The next sign-in leads back to the follow feed.
+      if (memory.isVisible && view.feedTab.value === 'follow' && isExpired()) setHomeTabIntent('follow')
+      forgetList()
+    },
   })
+
+  const isExpired = (): boolean => account.getMode() === 'expired'
 
   function takeBlacklistChange(): void {
     if (!memory.isAlive || memory.isVisualSeed) return
@@ -131,7 +141,7 @@ export function useFeedLifecycle(core: HomeFeedCore, parts: LifecycleParts) {
   feedInvalidationListeners.add(takeBlacklistChange)
 
   watch(
-    [minorModeEnabled, minorModeBlock] as const,
+    [minorModeEnabled, minorModeViewingBlock] as const,
     ([isOn, block], [wasOn, oldBlock]) => {
       const hasList = view.items.value.length > 0
       const isInPlace =
@@ -159,7 +169,7 @@ export function useFeedLifecycle(core: HomeFeedCore, parts: LifecycleParts) {
     if (view.recommendationTail.value === 'loading') view.recommendationTail.value = 'idle'
     void nextTick(() => {
       const isSame = account.getSessionGeneration() === generation && memory.isVisible
-      if (!isSame || minorModeEnabled.value || minorModeBlock.value) return
+      if (!isSame || minorModeEnabled.value || minorModeViewingBlock.value) return
       core.bindDanmaku()
       void core.load({ feedType: 'recommend' })
     })
@@ -187,7 +197,7 @@ export function useFeedLifecycle(core: HomeFeedCore, parts: LifecycleParts) {
     afterMinorModeRefresh(() => {
       if (!memory.isAlive) return
       if (view.startupReady.value) {
-        if (!minorModeBlock.value && !memory.hasLoaded) startFirstLoad()
+        if (!minorModeViewingBlock.value && !memory.hasLoaded) startFirstLoad()
         return
       }
       void gate.whenFinished().then(() => {
@@ -216,7 +226,6 @@ export function useFeedLifecycle(core: HomeFeedCore, parts: LifecycleParts) {
     memory.isVisible = false
     memory.sequence += 1
     retries.drop()
-    stopAccount()
     stopNetwork?.()
     feedInvalidationListeners.delete(takeBlacklistChange)
     parts.dispose()

@@ -1,6 +1,6 @@
 import { getAccountState } from '@/features/account/account-state'
 import { hasConsumerSession } from '@/features/account/session-guard'
-import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
+import { minorModeViewingBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { monotonicNowMs } from '@/platform/clock'
 import type { FeedEnvelope } from '../../content/feed-envelope'
 import { reconcileDuplicateReleaseItems } from '../../content/reconcile-release-items'
@@ -49,7 +49,7 @@ export function createFeedLoading(core: HomeFeedCore, { paging, presentation, re
   const store = getHomeFeedStore()
 
   async function load(options: FeedLoadOptions = {}): Promise<void> {
-    if (minorModeBlock.value) return
+    if (minorModeViewingBlock.value) return
     retries.drop()
     memory.sequence += 1
     const timing = routePerf.beginRoute()

@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
+import { minorModeViewingBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { withQuery } from '@/lib/query'
 import { isDocumentHidden } from '@/platform/app-visibility'
 import { showToast } from '@/platform/messages'
@@ -43,7 +43,7 @@ export function createFullPlayer(core: HomeFeedCore, { analytics, preparer, prev
     resumePositionMs?: number,
     handsOver = true,
   ): Promise<void> {
-    if (minorModeBlock.value) return
+    if (minorModeViewingBlock.value) return
     if (card.contentKind === 'novel') return openCard(card)
     if (isOpening) return
     isOpening = true

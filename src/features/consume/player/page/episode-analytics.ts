@@ -1,4 +1,4 @@
-import { minorModeBlock } from '@/features/minor-mode/minor-mode-state'
+import { minorModeViewingBlock } from '@/features/minor-mode/minor-mode-state'
 import type { EndReason } from '../../playback/analytics/analytics-snapshot'
 import { createPlaybackAnalytics } from '../../playback/analytics/playback-analytics'
 import type { PlayerPageCore } from './player-page-core'
@@ -28,7 +28,8 @@ export function createEpisodeAnalytics({ view, memory, playback }: PlayerPageCor
     synchronize(): void {
       const { activation } = memory
       const { player, descriptorState, eligibility, seekGestureActive, playbackRequested } = playback.snapshot.value
-      const isActive = view.isReady.value && view.isVisible.value && playback.isVisible() && !minorModeBlock.value
+      const isActive =
+        view.isReady.value && view.isVisible.value && playback.isVisible() && !minorModeViewingBlock.value
       if (!activation || !isActive || eligibility.capability !== 'full-player') return analytics.suspend()
       const { releaseId, episodeId, mediaId, startedAt } = activation
       analytics.activate({

@@ -1,4 +1,4 @@
-import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
+import { minorModeViewingBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import type { ContentFailure } from '../../content/content-failure'
 import { engagementCache, type EngagementKind } from '../../content/engagement-cache'
 import { fetchEpisodeAccess } from '../../content/episode-access'
@@ -40,7 +40,7 @@ export function createEpisodeLoading(core: PlayerPageCore, { analytics, neighbou
 
   async function load(releaseId: string, wantedEpisodeId: string, options: LoadOptions = {}): Promise<void> {
     if (memory.isUnloaded) return
-    if (minorModeBlock.value) return void Object.assign(memory, { releaseId, episodeId: wantedEpisodeId })
+    if (minorModeViewingBlock.value) return void Object.assign(memory, { releaseId, episodeId: wantedEpisodeId })
     const { continuePlayback = false, homeEntryTapAt, entryVideoToken = '' } = options
     const startedAt = analytics.startTime()
     dropEntryVideo(view)

@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
+import { minorModeViewingBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import type { EpisodePlaybackSnapshot } from '../../playback/episode/episode-playback-types'
 import type { EpisodeAnalytics } from './episode-analytics'
 import type { EpisodeNeighbours } from './episode-neighbours'
@@ -40,12 +40,14 @@ export function useFollowedPlayback(core: PlayerPageCore, parts: FollowingParts)
   function takeFirstFrame(): void {
     const { releaseId, episodeId, resume, isDanmakuBound } = memory
     const isResumed = resume?.releaseId === releaseId && resume.episodeId === episodeId
-    if (isResumed && !minorModeBlock.value) memory.resume = null
+    if (isResumed && !minorModeViewingBlock.value) memory.resume = null
     if (isDanmakuBound || minorModeEnabled.value || !releaseId || !episodeId) return
     memory.isDanmakuBound = true
     core.danmaku.bind(releaseId, episodeId)
   }
 
   watch(playback.snapshot, follow, { flush: 'sync' })
-  watch([view.isVisible, minorModeBlock, playback.visibleFrameGeneration], analytics.synchronize, { flush: 'sync' })
+  watch([view.isVisible, minorModeViewingBlock, playback.visibleFrameGeneration], analytics.synchronize, {
+    flush: 'sync',
+  })
 }

@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
+import { minorModeViewingBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import type { EpisodeNeighbours } from './episode-neighbours'
 import { dropEntryVideo, keepPlace, type PlayerPageCore } from './player-page-core'
 
@@ -11,32 +11,32 @@ interface PauseParts {
 /** Stops the player the moment minor mode says so, and goes on where it was once it may and somebody looks. */
 export function useMinorModePause(core: PlayerPageCore, { neighbours, heartbeat }: PauseParts) {
   const { view, memory, playback } = core
-  let isStopped = minorModeBlock.value !== undefined
+  let isStopped = minorModeViewingBlock.value !== undefined
 
   watch(
-    [minorModeBlock, minorModeEnabled],
+    [minorModeViewingBlock, minorModeEnabled],
     ([block, isOn], [, wasOn]) => {
       if (block || isOn) {
         memory.pendingCommentId = ''
         core.closeComments()
       }
-      if (block || isOn !== wasOn) stop(block === 'round_limit')
+      if (block || isOn !== wasOn) stop()
       goOn()
     },
     { flush: 'sync' },
   )
 
   function goOn(): void {
-    if (!isStopped || minorModeBlock.value || !view.isVisible.value) return
+    if (!isStopped || minorModeViewingBlock.value || !view.isVisible.value) return
     isStopped = false
     playback.setPageVisible(true)
     // A page that has just been opened waits for this answer and loads by itself.
     if (memory.releaseId) core.reload()
   }
 
-  function stop(keepsPosition: boolean): void {
+  function stop(): void {
     isStopped = true
-    if (keepsPosition) keepPlace(core)
+    keepPlace(core)
     memory.generation += 1
     memory.nextEpisodeId = null
     playback.pausePlayback()
