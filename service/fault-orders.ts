@@ -32,6 +32,8 @@ export const faultSchema = v.variant('does', [
 export const moodOrderSchema = v.variant('mood', [
   /** As a back end far away: what happens follows from the seed. */
   v.strictObject({ mood: v.literal('real-life'), seed: v.optional(v.number(), 1) }),
+  /** Every read is answered as things stood 0.8 s ago. */
+  v.strictObject({ mood: v.literal('lagging') }),
   v.strictObject({ mood: v.literal('best') }),
 ])
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import * as v from 'valibot'
 import { faultSchema, moodOrderSchema, type Fault, type FinalRefusal } from './fault-orders'
+import { setLagging } from './lagging'
 import { givenAtMs } from './media-addresses'
 import { createMood } from './mood'
 import type { Routes } from './router'
@@ -92,11 +93,12 @@ export const faultRoutes: Routes = {
     world.faults.push(fault)
     return success(fault)
   },
-  /** `{"mood": "real-life", "seed": 7}` or `{"mood": "best"}`. Ordered faults stay. */
+  /** `{"mood": "real-life", "seed": 7}`, `{"mood": "lagging"}` or `{"mood": "best"}`. Ordered faults stay. */
   'PUT /dev/faults': ({ world, body }) => {
     const order = v.safeParse(moodOrderSchema, body)
     if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
     world.mood = order.output.mood === 'real-life' ? createMood(order.output.seed) : undefined
+    setLagging(world, order.output.mood === 'lagging')
     return success(order.output)
   },
   /** What was refused for good stays so. */

@@ -29,6 +29,7 @@ import { danmakuRoutes, danmakuTools } from './danmaku'
 import { devToolRoutes } from './dev-tools'
 import { eventRoutes } from './events'
 import { faultRoutes, strike } from './faults'
+import { answerLagging } from './lagging'
 import { legalRoutes, legalToolRoutes } from './legal'
 import { projectCatalogueRoutes } from './library/project-catalogue'
 import { libraryRoutes, libraryTools } from './library/library-routes'
@@ -194,7 +195,8 @@ export const answers = (path: string): boolean => /^\/(api|media)\/|^\/dev\/[^./
 export async function answer(request: Request, client: { isLocal: boolean }): Promise<Response> {
   const world = worldOf(request.headers.get('x-service-world') ?? 'default')
   const isTool = new URL(request.url).pathname.startsWith('/dev/')
-  if (!isTool) return strike(request, world, () => answerInMood(request, world, () => routeApp(request, world)))
+  const answerApp = () => answerLagging(request, world, (asked) => routeApp(request, asked))
+  if (!isTool) return strike(request, world, () => answerInMood(request, world, answerApp))
   return client.isLocal ? routeTools(request, world) : refused(new Refusal(404, 'not_found'))
 }
 
@@ -208,7 +210,11 @@ const kept = globalThis as { tavloWorlds?: Map<string, World> }
 function worldOf(name: string): World {
   const worlds = (kept.tavloWorlds ??= new Map())
   const world: World = worlds.get(name) ?? createWorld(name === 'default' ? console.info : undefined)
-  world.findPublished = (releaseId) => findToldStory(world, releaseId) ?? findReleasedFilm(world, releaseId)
+  world.findPublished = findPublished
   worlds.set(name, world)
   return world
+}
+
+function findPublished(this: World, releaseId: string): ReturnType<World['findPublished']> {
+  return findToldStory(this, releaseId) ?? findReleasedFilm(this, releaseId)
 }

@@ -1,5 +1,6 @@
-import { describe, expect, it } from 'vitest'
-import { createRequestClient, type RequestClientOptions } from './request-client'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { copies } from './own-changes'
+import { createRequestClient, type RequestClient, type RequestClientOptions } from './request-client'
 import type { ApiRequestOptions } from './request-types'
 import { createSessionHolder, type SessionEvent } from './session-holder'
 import { createTestService, refusalReply, type Answer, type SentRequest } from './test-service'
@@ -198,4 +199,43 @@ it.each([
 ])('ends with "%s" when no answer comes', async (code, options) => {
   const { client } = openClient(() => new Promise<never>(() => undefined))
   await expect(client.request('/items', options)).rejects.toMatchObject({ code })
+})
+
+describe('a read right after a change', () => {
+  beforeEach(() => void (copies.lagMs = 200))
+  afterEach(() => void (copies.lagMs = 0))
+
+  /** What comes within 100 ms. */
+  async function readAtOnce(client: RequestClient, paths: string[]): Promise<string[]> {
+    const came: string[] = []
+    for (const path of paths) void client.request(`/api/v1/${path}`).then(() => came.push(path))
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    return came
+  }
+
+  it.each<[string, string, string[], string[]]>([
+    ['comments', '/api/v1/comments', ['comments?work=1', 'comments/mine'], ['feed', 'profiles/1', 'releases/1']],
+    ['people', '/api/v1/relationships/follow', ['profiles/1', 'friend-requests?box=sent'], ['comments', 'novels/1']],
+    [
+      'works',
+      '/api/v1/novels/1/confirmation',
+      ['creator/mine-stories', 'creation/story-inbox'],
+      ['releases/1', 'feed'],
+    ],
+    ['an unnamed thing', '/api/v2/boxes/1', ['boxes', 'boxes/2'], ['boxes-of-others', 'creation/chats/1']],
+    ['what sorts out older answers by itself', '/api/v1/messages', [], ['messages', 'conversations']],
+  ])('waits until the servers agree on %s, and others do not', async (_name, changed, waiting, others) => {
+    const { client, sent } = openClient(() => ({}))
+    await client.request(changed, { method: 'POST' })
+    expect(await readAtOnce(client, [...waiting, ...others])).toEqual(others)
+    await expect.poll(() => sent).toHaveLength(1 + waiting.length + others.length)
+  })
+
+  it('waits also when the answer to the change was lost, but not after a refusal', async () => {
+    const answers: Answer[] = [refusalReply(503, 'down'), refusalReply(422, 'no')]
+    const { client } = openClient(({ method }) => (method === 'GET' ? {} : (answers.shift() ?? {})))
+    await expect(client.request('/api/v1/lost', { method: 'PUT' })).rejects.toThrow('down')
+    await expect(client.request('/api/v1/refused', { method: 'PUT' })).rejects.toThrow('no')
+    expect(await readAtOnce(client, ['lost', 'refused'])).toEqual(['refused'])
+  })
 })

@@ -1,8 +1,9 @@
 import { pause } from '@/lib/pause'
 import { randomHex } from '@/platform/random'
-import { ApiClientError, isRefreshRejected } from './api-client-error'
+import { ApiClientError, isOutcomeUnknown, isRefreshRejected } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
 import { createNativeFetcher } from './native-fetcher'
+import { noteOwnChange, waitForOwnChange } from './own-changes'
 import type { ApiRequestOptions, ApiResponse } from './request-types'
 import { envelopeData, sendRequest, type OutgoingRequest, type ServerReply } from './send-request'
 import type { Realm, SessionHolder, SessionLease } from './session-holder'
@@ -48,29 +49,40 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
 
   async function request(path: string, requestOptions: ApiRequestOptions = {}): Promise<ApiResponse> {
     const sending = { ...requestOptions, requestId: requestOptions.requestId ?? settings.createRequestId() }
-    const reply = await (requestOptions.auth === 'anonymous'
+    if (isRead(sending)) return exchange(path, sending)
+    try {
+      const response = await exchange(path, sending)
+      noteOwnChange(path)
+      return response
+    } catch (error) {
+      if (isOutcomeUnknown(error)) noteOwnChange(path)
+      throw error
+    }
+  }
+
+  async function exchange(path: string, sending: OutgoingRequest): Promise<ApiResponse> {
+    const lease = session.captureSession()
+    // Nothing else waits, not even for a moment.
+    const catchUp = isRead(sending) && !sending.mayBeOlder ? waitForOwnChange(path) : undefined
+    if (catchUp) await whileLeased(lease, catchUp, sending.requestId)
+    const reply = await (sending.auth === 'anonymous'
       ? sendRequest(settings, path, sending)
-      : sendInSession(path, sending, session.captureSession()))
+      : sendInSession(path, sending, lease))
     const requestId = reply.headers.get('X-Request-ID') ?? sending.requestId
     if (!reply.isOk) throw mapFailedResponse(reply, requestId)
-    const data = requestOptions.responseMode ? reply.body : envelopeData(reply.body)
+    const data = sending.responseMode ? reply.body : envelopeData(reply.body)
     return { data, status: reply.status, requestId, headers: reply.headers }
   }
 
   async function sendInSession(path: string, sending: OutgoingRequest, lease: SessionLease): Promise<ServerReply> {
     const { requestId, signal, skipAuthRefresh = false } = sending
-    // Every wait may outlive the session.
-    const inSession = async <T>(step: Promise<T>): Promise<T> => {
-      const result = await step
-      if (!lease.isCurrent()) throw new ApiClientError('aborted', 'Request session replaced', { requestId })
-      return result
-    }
+    const inSession = <T>(step: Promise<T>): Promise<T> => whileLeased(lease, step, requestId)
     const send = (accessToken?: string) => inSession(sendRequest(settings, path, { ...sending, accessToken }))
     const synchronize = async () => coordination && inSession(coordination.synchronize(lease, signal))
 
     await synchronize()
     const waitsForRefresh = !skipAuthRefresh && refresh.isRunning()
-    const isGuestReading = !session.getAccessToken() && (sending.method ?? 'GET') === 'GET'
+    const isGuestReading = !session.getAccessToken() && isRead(sending)
     const waitForToken = isGuestReading ? renewShortly : renew
     const accessToken = waitsForRefresh ? await inSession(waitForToken(undefined, signal)) : session.getAccessToken()
     const reply = await send(accessToken)
@@ -104,4 +116,13 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
     request,
     refreshSession: (signal, storedRefreshToken) => refresh.run(signal, undefined, storedRefreshToken),
   }
+}
+
+const isRead = ({ method = 'GET' }: ApiRequestOptions): boolean => method === 'GET'
+
+/** Every wait may outlive the session. */
+async function whileLeased<T>(lease: SessionLease, step: Promise<T>, requestId: string): Promise<T> {
+  const result = await step
+  if (!lease.isCurrent()) throw new ApiClientError('aborted', 'Request session replaced', { requestId })
+  return result
 }

@@ -41,6 +41,7 @@ export interface OpenAppOptions {
    * The back end answers as one far away does: late, now and then not at all. What happens follows from this number.
    * The test then tries again where the page asks for it.
    * With `REAL_LIFE=7` in the environment it does so in all tests. It goes for all windows of a browser.
+   * With `LAGGING=1` all reads are answered as things stood 0.8 seconds ago.
    */
   realLife?: number
   /** The app looks four times as often for what the server is making: a long road has many such pauses. Not with `realLife`. */
@@ -82,6 +83,7 @@ export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> 
   await context.setExtraHTTPHeaders({ 'x-service-world': world })
   if (options.isHurried && !realLife && !sameAs) await context.addInitScript(shortenPauses)
   if (realLife && !meets) await service.call('PUT', '/dev/faults', { mood: 'real-life', seed: realLife })
+  else if (process.env.LAGGING && !meets) await service.call('PUT', '/dev/faults', { mood: 'lagging' })
   const page = await context.newPage()
   failOnErrors(page)
   tellWhatWasShown(page)

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { copies } from '@/api/own-changes'
 import { answer } from '../../service/index'
 
 interface Envelope {
@@ -6,7 +7,7 @@ interface Envelope {
   error?: { code: string }
 }
 
-/** A back end of its own for each test. */
+/** A back end of its own for each test. With `LAGGING=1` it lags behind where an app asks it. */
 export function openBackEnd() {
   const world = randomUUID()
   const send = (method: string, path: string, body?: object, headers: Record<string, string> = {}) => {
@@ -23,5 +24,10 @@ export function openBackEnd() {
     ask('POST', '/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' }) as Promise<Record<string, string>>
   const signInAs = async (name: string) =>
     refresh(((await ask('GET', `/dev/sign-in?as=${name}`)) as Record<string, string>).refreshToken)
+  // The service's own tests have no window.
+  if (process.env.LAGGING && typeof window !== 'undefined') {
+    copies.lagMs = 1000
+    void ask('PUT', '/dev/faults', { mood: 'lagging' })
+  }
   return { send, ask, refresh, signInAs }
 }

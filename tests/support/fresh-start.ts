@@ -6,6 +6,7 @@ import './patience'
 if (typeof window !== 'undefined') {
   const { enableAutoUnmount } = await import('@vue/test-utils')
   const { getConsumerSession } = await import('@/api/consumer-auth')
+  const { copies } = await import('@/api/own-changes')
   const { getAccountState } = await import('@/features/account/account-state')
   const { takePendingDeepLink } = await import('@/features/account/pending-deep-link')
   const { createSmsCooldowns, smsWaits } = await import('@/features/account/sms-cooldowns')
@@ -24,6 +25,8 @@ if (typeof window !== 'undefined') {
   document.getAnimations = () => []
 
   beforeAll(() => {
+    // Posed servers know at once of every change.
+    copies.lagMs = 0
     getConsumerSession().clearSession({ notify: false })
     getAccountState().logout()
     // Some stores sign in again the person whom the session still names, from their first use on. Here it is always so, whether a

@@ -1,6 +1,7 @@
 import { sendHttp, type HttpRequest, type HttpResponse } from '@/platform/http'
 import { openLocalFile } from '@/platform/open-local-file'
 import { guardConsumerRequest } from '../consumer-auth'
+import { noteOwnChange } from '../own-changes'
 import { consumerService, type ServiceRuntime } from '../service-runtime'
 import { throwIfAborted } from './upload-abort'
 
@@ -36,6 +37,7 @@ export async function guardedRequest(
   try {
     return await call.response
   } finally {
+    if (method !== 'GET') noteOwnChange(url)
     unregister()
     signal?.removeEventListener('abort', call.abort)
     service.assertScope(scope)

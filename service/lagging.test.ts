@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest'
+import { openBackEnd } from '../tests/support/back-end'
+import { findSamplePerson } from './people'
+
+it('answers reads as things stood 0.8 s ago, and writes at once', async () => {
+  const { ask, signInAs } = openBackEnd()
+  await ask('PUT', '/dev/faults', { mood: 'lagging' })
+  const { accessToken } = await signInAs('linwan')
+  const headers = { Authorization: `Bearer ${accessToken}` }
+  const { userId: targetUserId } = findSamplePerson('sangyu') ?? {}
+  const readRequests = async () =>
+    JSON.stringify(await ask('GET', '/api/v1/friend-requests', undefined, headers)).includes(String(targetUserId))
+
+  expect(await readRequests()).toBe(false)
+  const sent = await ask('POST', '/api/v1/friend-requests', { targetUserId }, headers)
+  expect(sent).toMatchObject({ state: 'pending' })
+  expect(await readRequests()).toBe(false)
+  await expect.poll(readRequests).toBe(true)
+})
+
+it('gives samples that are first looked for right after a write the ids that they keep', async () => {
+  const { ask, signInAs } = openBackEnd()
+  await ask('PUT', '/dev/faults', { mood: 'lagging' })
+  const { accessToken } = await signInAs('linwan')
+  const read = () => ask('GET', '/api/v1/creator/mine-stories', undefined, { Authorization: `Bearer ${accessToken}` })
+  const first = await read()
+  await ask('PUT', '/dev/faults', { mood: 'best' })
+  expect(await read()).toEqual(first)
+})
