@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { isRefusal } from '@/api/api-client-error'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import type { RequestClient } from '@/api/request-client'
 import { captureConsumerScope, type ConsumerServiceScope } from '@/api/service-runtime'
@@ -102,8 +102,7 @@ export function createStoryShares(options: StoryShareOptions = {}) {
       await client.request(withQuery(path, { t: capabilityToken }), { method: 'POST', body: JSON.stringify(action) })
       return 'recorded'
     } catch (error) {
-      const status = failureFacts(error).status ?? 0
-      return status >= 400 && status < 500 && status !== 408 && status !== 429 ? 'rejected' : 'retry'
+      return isRefusal(error) ? 'rejected' : 'retry'
     }
   }
 

@@ -24,7 +24,8 @@ export interface ShareRecipient {
 export interface DirectShareEntry extends ShareRecipient {
   conversationId: string
   clientMessageId: string
-  phase: 'ready' | 'sending' | 'sent' | 'rejected' | 'unknown'
+  /** "unclear": it may have arrived, but the server takes it no more, so it isn't tried again. */
+  phase: 'ready' | 'sending' | 'sent' | 'rejected' | 'unknown' | 'unclear'
   /** Why it failed last. */
   message: string
 }
@@ -42,6 +43,10 @@ export interface DirectShareBatch {
 type Report = (actionId: string, messageId: string) => void
 
 const UNKNOWN = '发送结果未确认，请重试原操作'
+
+/** Nothing more can be done for this friend. */
+export const isSettled = ({ phase }: Pick<DirectShareEntry, 'phase'>): boolean =>
+  phase === 'sent' || phase === 'rejected' || phase === 'unclear'
 
 /** One text for several friends. Nobody gets it twice, however often it is tried. */
 export function createDirectShareBatch(
@@ -65,11 +70,11 @@ export function createDirectShareBatch(
   /** Gives the id of the message that has arrived; nothing when it has not, or the batch may not go on. */
   async function deliver(entry: DirectShareEntry): Promise<string | undefined> {
     // What may have arrived once can't be called refused any more.
-    const wasUnknown = entry.phase === 'unknown'
+    const mayHaveArrived = entry.phase === 'unknown' && entry.clientMessageId !== ''
     const fail = (message: string, definitive: boolean): undefined => {
-      const isRefused = definitive && !wasUnknown
-      entry.phase = isRefused ? 'rejected' : 'unknown'
-      entry.message = message || (isRefused ? '' : UNKNOWN)
+      const refusal = mayHaveArrived ? 'unclear' : 'rejected'
+      entry.phase = definitive ? refusal : 'unknown'
+      entry.message = message || (entry.phase === 'rejected' ? '' : UNKNOWN)
     }
     entry.phase = 'sending'
     entry.message = ''
@@ -95,7 +100,7 @@ export function createDirectShareBatch(
   async function deliverAll(report?: Report): Promise<void> {
     for (const entry of entries) {
       if (!operations.isCurrent()) return
-      if (entry.phase === 'sent' || entry.phase === 'rejected') continue
+      if (isSettled(entry)) continue
       const messageId = await deliver(entry)
       if (!messageId || !storyShareActionId || !report || isReported) continue
       isReported = true

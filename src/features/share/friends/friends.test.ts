@@ -32,15 +32,22 @@ it('never sends twice to whom it has reached, and keeps the id of what may have 
   await batch.submit(report)
   expect(phases()).toEqual(['sent', 'rejected', 'unknown'])
 
-  answers['with-c'] = refused
   await batch.submit(report)
-  expect(phases()).toEqual(['sent', 'rejected', 'unknown'])
   delete answers['with-c']
   await batch.submit(report)
   expect(phases()).toEqual(['sent', 'rejected', 'sent'])
   const [first, ...toC] = sent
   expect([first?.startsWith('with-a'), toC.length, new Set(toC).size]).toEqual([true, 3, 1])
   expect(reports).toEqual(['action got-with-a'])
+})
+
+it('is through with a friend whom the server refuses, also when the message may have arrived before', async () => {
+  const { batch, answers, sent, phases } = prepare(['a', 'b'], { 'with-a': lost })
+  await batch.submit()
+  answers['with-a'] = refused
+  await batch.submit()
+  await batch.submit()
+  expect([phases(), sent.length]).toEqual([['unclear', 'sent'], 3])
 })
 
 it('stops when the session ends', async () => {

@@ -5,7 +5,7 @@ import { showToast } from '@/platform/messages'
 import type { NativeShareProps } from '../panel/native-share-types'
 import type { ShareSession } from '../panel/use-share-session'
 import type { QuickFriend } from '../quick-friend'
-import { createDirectShareBatch, type DirectShareBatch, type ShareRecipient } from './direct-share-batch'
+import { createDirectShareBatch, isSettled, type DirectShareBatch, type ShareRecipient } from './direct-share-batch'
 import { friendPages, type FriendPage, type ShareFriend } from './friend-pages'
 import { unconfirmedShares } from './unconfirmed-shares'
 
@@ -206,22 +206,25 @@ export function useShareFriends(props: NativeShareProps, session: ShareSession, 
     state.sentIds = sentIdsOf(sending)
     const sent = state.sentIds
     const rejected = entries.filter(({ phase }) => phase === 'rejected')
-    const unconfirmed = entries.length - sent.length - rejected.length
-    if (unconfirmed > 0) {
+    const open = entries.filter((entry) => !isSettled(entry)).length
+    const unclear = entries.length - sent.length - rejected.length - open
+    if (open > 0) {
       const refusals = rejected.length > 0 ? `，${rejected.length}项未发送` : ''
-      state.message = `已发送${sent.length}项${refusals}，${unconfirmed}项结果未确认，可重试未确认项`
+      state.message = `已发送${sent.length}项${refusals}，${open + unclear}项结果未确认，可重试未确认项`
       return false
     }
     batch.value = undefined
-    if (rejected.length === 0) {
+    if (sent.length === entries.length) {
       showToast({ text: `已发送给${entries.length}位好友` })
       state.isPickerOpen = false
       events.close()
       return true
     }
     const reason = rejected[0]?.message || '请求被拒绝'
+    const refusals = rejected.length > 0 ? `，${rejected.length}项未发送：${reason}` : ''
+    const doubts = unclear > 0 ? `，${unclear}项结果未确认，可在消息中核对` : ''
     state.selection = rejected.map(({ userId }) => userId)
-    state.message = `已发送${sent.length}项，${rejected.length}项未发送：${reason}，可调整接收人`
+    state.message = `已发送${sent.length}项${refusals}${doubts}，可调整接收人`
     return true
   }
 

@@ -1,4 +1,5 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { chineseTextOr } from '@/lib/chinese-text'
 
 export interface InboxFailure {
   ok: false
@@ -19,16 +20,18 @@ export const inboxFailure = (kind: InboxFailure['kind'], message: string, retrya
 
 type Meaning = readonly [InboxFailure['kind'], string]
 
-/** Tells errors as failures, by the server's codes. A write without a plain refusal may have happened. */
+const REFUSED = '请求未被接受，可修改后重试'
+
+/** Tells errors as failures. The server's codes give the words for those that they know. */
 export const createErrorMap =
   (meanings: ReadonlyMap<string, Meaning>, invalidText: string) =>
   (error: unknown, fallback: string): InboxFailure => {
-    const { serverCode, code } = failureFacts(error)
-    const names = [serverCode, code].filter((name) => typeof name === 'string')
-    const known = names.find(Boolean)?.toLowerCase() ?? ''
+    if (!isRefusal(error)) return inboxFailure('unknown', fallback, true)
+    const { serverCode, code = '', message } = failureFacts(error)
+    const known = (serverCode ?? code).toLowerCase()
     const meaning = meanings.get(known)
     if (meaning) return inboxFailure(...meaning)
-    return known.startsWith('invalid_') ? inboxFailure('invalid', invalidText) : inboxFailure('unknown', fallback, true)
+    return inboxFailure('invalid', known.startsWith('invalid_') ? invalidText : chineseTextOr(message, REFUSED))
   }
 
 const MEANINGS = new Map<string, Meaning>([

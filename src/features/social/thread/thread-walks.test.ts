@@ -3,6 +3,7 @@ import { findSamplePerson } from '../../../../service/people'
 import { openBackEnd } from '../../../../tests/support/back-end'
 import { createChance, seedsOr } from '../../../../tests/support/chance'
 import { openRoughNetwork } from '../../../../tests/support/rough-network'
+import { refuseForGood } from '../../../../tests/support/spoilt-calls'
 import { openTalkingPhone, type TalkingPhone } from '../../../../tests/support/talking-phone'
 import { decodeConversationPage } from '../inbox/inbox-pages'
 
@@ -10,8 +11,9 @@ const NAMES = ['linwan', 'chenmo'] as const
 const IDS = NAMES.map((name) => findSamplePerson(name)?.userId ?? '')
 /** The last phone belongs to both. */
 const OWNERS = [0, 1, 0]
-/** Type, change it, send, say the same again, take back, turn the phone away, scroll, leave, kill the app, lend it, block. */
-const DEEDS = Array.from('tttttttcssssssssdrrhhuulkLb')
+/** Type, change it, send, say the same again, take back, turn the phone away, scroll, leave, kill the app, lend it, block, hear no. */
+const DEEDS = Array.from('tttttttcssssssssdrrhhuulkLbn')
+const WRITES = [{ path: '/api/v1/messages' }, { path: '/api/v1/messages/read' }]
 const REFUSED = '不通过'
 
 const phones: TalkingPhone[] = []
@@ -72,6 +74,8 @@ async function live(seed: number): Promise<string[]> {
   const ask = ({ phone }: Hand, method: string, path: string, body?: object) =>
     backEnd.ask(method, path, body, { Authorization: `Bearer ${phone.accessToken}` })
 
+  const server = { fail: (fault: object) => backEnd.ask('POST', '/dev/faults', fault) }
+
   for (const hand of hands) await signIn(hand, hand.owner)
   const [first, second] = hands as [Hand, Hand]
   const { conversationId } = (await ask(first, 'POST', '/api/v1/conversations', { participantIds: [IDS[1]] })) as {
@@ -107,8 +111,12 @@ async function live(seed: number): Promise<string[]> {
     for (const { phase, text } of thread.outgoing.value) if (phase === 'refused') refused.add(text)
     const shown = phone.read()
     for (const text of new Set(said.filter((one) => !one.isForgiven).map((one) => one.text))) {
-      const [times, taps] = [countIn(shown, text), said.filter((one) => one.text === text && !one.isForgiven).length]
-      if (times > taps || (times < taps && !thread.canLoadMore.value)) faults.push(`"${text}" stands ${times} times`)
+      const taps = said.filter((one) => one.text === text)
+      const [times, least] = [countIn(shown, text), taps.filter(({ isForgiven }) => !isForgiven).length]
+      // What was refused and taken back may have arrived before, when an answer was lost.
+      if (times > taps.length || (times < least && !thread.canLoadMore.value)) {
+        faults.push(`"${text}" stands ${times} times`)
+      }
     }
   }
 
@@ -151,6 +159,7 @@ async function live(seed: number): Promise<string[]> {
     if (luck === 'l') phone.leave()
     if (luck === 'k' && chance.isIn(0.3)) await signIn(hand, owner)
     if (luck === 'L' && hand === hands[2]) await signIn(hand, 1 - owner)
+    if (luck === 'n') await refuseForGood(server, chance, WRITES)
     if (luck === 'b' && chance.isIn(0.5)) {
       const isOver = chance.isIn(0.6)
       await ask(hand, isOver ? 'DELETE' : 'PUT', `/api/v1/privacy/blacklist/${IDS[1 - owner]}`)

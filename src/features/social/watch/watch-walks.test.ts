@@ -5,13 +5,14 @@ import { signOut } from '../../../../tests/support/account-app'
 import { openBackEnd } from '../../../../tests/support/back-end'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { refuseForGood } from '../../../../tests/support/spoilt-calls'
 import { useWatchRoom } from './use-watch-room'
 import type { WatchPartyInvite } from './watch-party-api'
 import type { WatchPartySnapshot } from './watch-party-records'
 
 const PARTIES = '/api/v1/watch-parties'
-/** Write, get ready, put the phone away or take it up; a friend writes, and so does the same person on another phone. */
-const DEEDS = Array.from('wwwwrhffo')
+/** Write, get ready, put the phone away or take it up; a friend writes, and so does the same person on another phone; no is said. */
+const DEEDS = Array.from('wwwwrhffon')
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
@@ -25,16 +26,17 @@ afterEach(() => {
 
 function openNetwork(chance: Chance) {
   const backEnd = openBackEnd()
-  const network = { lossRate: chance.pick([0.05, 0.2, 0.4, 0.7]) ?? 0 }
+  const network = { lossRate: chance.pick([0.05, 0.2, 0.4, 0.7]) ?? 0, refused: new Set<unknown>() }
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
     const { pathname, search } = new URL(address)
-    const body = init.body ? (JSON.parse(init.body as string) as object) : undefined
+    const body = init.body ? (JSON.parse(init.body as string) as { text?: string }) : undefined
     const luck = chance.isIn(network.lossRate) ? chance.pick(['request', 'answer', 'late']) : 'fine'
     await pause(chance.pick([20, 80, 300, 1500]) ?? 0)
     if (luck === 'late') await pause(20_000)
     if (luck === 'request') throw new TypeError('The connection broke')
     const headers = Object.fromEntries(new Headers(init.headers))
     const reply = await backEnd.send(init.method ?? 'GET', `${pathname}${search}`, body, headers)
+    if (!reply.ok) network.refused.add(body?.text)
     if (luck === 'answer') throw new TypeError('The connection broke')
     return reply
   })
@@ -54,6 +56,7 @@ async function spendEvening(seed: number) {
   restoreLoginIdentity()
 
   const { result: room, show, hide } = openPageSetup(useWatchRoom, { partyId })
+  const server = { fail: (fault: object) => ask('POST', '/dev/faults', fault) }
   const sent: string[] = []
   let count = 0
   let draft = ''
@@ -82,15 +85,19 @@ async function spendEvening(seed: number) {
       if (isShown) show()
       else hide()
     }
+    if (deed === 'n') await refuseForGood(server, chance, [{ path: `${PARTIES}/*/commands` }])
     if (deed === 'f') await sayElsewhere(friend)
     if (deed === 'o') await sayElsewhere(own)
     await pass(chance.pick([0, 100, 700, 5000]) ?? 0)
   }
 
   network.lossRate = 0
+  await ask('DELETE', '/dev/faults')
   if (!isShown) show()
   await pass(60_000)
   for (let tries = 0; tries < 3; tries += 1) {
+    // What was refused for good is said in other words.
+    draft = ''
     say()
     await pass(10_000)
   }
@@ -104,7 +111,8 @@ async function spendEvening(seed: number) {
     server: await askAs<WatchPartySnapshot>(own, 'GET', `/${partyId}`),
     phone: room.snapshot.value,
     state: {
-      twice: texts.filter((text, place) => texts.indexOf(text) !== place),
+      // What was refused although it had arrived may be said again.
+      twice: texts.filter((text, place) => texts.indexOf(text) !== place && !network.refused.has(text)),
       lost: sent.filter((text) => !texts.includes(text)),
       isOpen: room.canCommand.value,
       status: room.status.value,
