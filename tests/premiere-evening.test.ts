@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import type { OpenedApp } from './support/app'
+import { openApp, type OpenedApp } from './support/app'
 import { beginEvening, enterRoom, expectTogether, openVisitor } from './support/premiere-room'
 
 const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last().tap()
@@ -143,4 +143,38 @@ it('goes on with the speech that a call has broken off', async () => {
   const second = await readSecond()
   expect(second).toBeGreaterThan(3)
   await expect.poll(readSecond).toBeGreaterThan(second)
+})
+
+/** Runs in the page: as browsers do before somebody has touched it. */
+function refuseSound(): void {
+  const { play } = HTMLMediaElement.prototype
+  // The browser itself takes each look of a test for a touch.
+  let isTouched = false
+  addEventListener('pointerup', () => (isTouched = true), { capture: true })
+  HTMLMediaElement.prototype.play = async function (this: HTMLMediaElement) {
+    const mayPlay = isTouched || (this instanceof HTMLVideoElement && this.muted)
+    if (!mayPlay) throw new DOMException('Touch the page first', 'NotAllowedError')
+    return play.call(this)
+  }
+}
+
+it('shows the film to guests who touch nothing, also to one without a network during the speech', async () => {
+  const desk = await openApp({ path: '/pages/launch/conference' })
+  const evening = await beginEvening(desk, { inSeconds: 15 })
+  const path = `/pages/launch/conference-room?premiereId=${evening.premiereId}&role=viewer`
+  const enter = async (as: string): Promise<OpenedApp> => {
+    const guest = await openApp({ as, meets: desk, path })
+    await guest.context.addInitScript(refuseSound)
+    await guest.page.reload()
+    await guest.page.getByText('直播中 · 灯光渐暗').waitFor({ timeout: 30_000 })
+    return guest
+  }
+  const [waiting, cutOff] = await Promise.all([enter('chenmo'), enter('suye')])
+  await cutOff.context.setOffline(true)
+  await expect.poll(async () => (await evening.rowOn())?.item.programItemId, { timeout: 60_000 }).toBe('item-2')
+  await cutOff.context.setOffline(false)
+  for (const { page } of [waiting, cutOff]) {
+    await expectTogether(page, evening)
+    await page.getByText('轻触开启声音').waitFor()
+  }
 })

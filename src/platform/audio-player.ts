@@ -25,17 +25,25 @@ interface Sound {
   listener(event: AudioPlayerEvent): void
 }
 
-let woken: HTMLAudioElement | undefined
+let woken: HTMLMediaElement | undefined
+
+/** Where a browser refuses sound until somebody touches the page, only a `<video>` may play without it. */
+function createElement(): HTMLMediaElement {
+  const video = document.createElement('video')
+  video.playsInline = true
+  return video
+}
 
 /** Call it inside the tap that asks for a sound which comes later: some browsers refuse it otherwise. */
 export function wakeAudioPlayer(): void {
   if (woken || typeof Audio === 'undefined') return
-  woken = new Audio(SILENCE)
+  woken = createElement()
+  woken.src = SILENCE
   woken.play().catch(() => undefined)
 }
 
-function takeElement(): HTMLAudioElement {
-  const element = woken ?? new Audio()
+function takeElement(): HTMLMediaElement {
+  const element = woken ?? createElement()
   woken = undefined
   return element
 }

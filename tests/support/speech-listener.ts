@@ -14,16 +14,20 @@ const REPEATED_SECONDS = 1.3
 
 /** Somebody who hears the speeches of an evening, leaves, comes back, reloads, and presses "again" when one fails. */
 export function openSpeechListener(evening: Evening, chance: Chance) {
-  const sounds = createPosedSounds(evening.speechSeconds, chance.pick([100, 900, 2500]))
+  const isOffline = (): boolean => monotonicNowMs() < offlineUntilMs
+  const secondsOf = (url: string): number => (isOffline() ? 0 : evening.speechSeconds(url))
+  const sounds = createPosedSounds(secondsOf, chance.pick([100, 900, 2500]))
   const faults: string[] = []
   const begun = new Set<string>()
+  /** They were offline, and had heard nothing of it yet. */
+  const mayBeMissed = new Set<string>()
   let offlineUntilMs = 0
   let awayUntilMs: number | null = null
 
   const client = {
     async request(path: string, init: { body?: string } = {}) {
       await new Promise((resolve) => setTimeout(resolve, chance.pick([40, 40, 900])))
-      if (monotonicNowMs() < offlineUntilMs) throw new Error('offline')
+      if (isOffline()) throw new Error('offline')
       const body = init.body ? (JSON.parse(init.body) as object) : undefined
       return { data: await evening.fetchData(path, body), status: 200, requestId: '', headers: { get: () => null } }
     },
@@ -68,7 +72,10 @@ export function openSpeechListener(evening: Evening, chance: Chance) {
 
   function disturb(): void {
     const acts = [
-      () => (offlineUntilMs = monotonicNowMs() + (chance.pick([2000, 8000]) ?? 0)),
+      () => {
+        offlineUntilMs = monotonicNowMs() + (chance.pick([2000, 8000, 40_000]) ?? 0)
+        sounds.interrupt('failed')
+      },
       () => sounds.interrupt(chance.pick(['stopped', 'failed']) ?? 'failed'),
       () => {
         page.close()
@@ -89,6 +96,7 @@ export function openSpeechListener(evening: Evening, chance: Chance) {
     }
     const { active, audioState, canPlayMedia } = page.stage
     if (active.value) begun.add(active.value.kind)
+    if (active.value?.positionSeconds === 0 && isOffline()) mayBeMissed.add(active.value.kind)
     if (audioState.value.status === 'playing' && canPlayMedia.value) faults.push('heard a speech during the film')
     const hasFailed = audioState.value.status === 'unavailable' || active.value?.restoreFailed
     if (active.value?.motion === 'speech' && hasFailed && chance.isIn(0.2)) page.stage.retry()
@@ -109,7 +117,8 @@ export function openSpeechListener(evening: Evening, chance: Chance) {
       if (reached < seconds) faults.push(`heard ${reached} of ${seconds} seconds`)
     }
     // The thanks wait for everybody; who was away during all of the opening has missed it.
-    if (!begun.has('curtain') || ids.size !== begun.size) faults.push(`heard ${ids.size} of ${[...begun].join()}`)
+    const isComplete = ids.size <= begun.size && ids.size >= begun.size - mayBeMissed.size
+    if (!begun.has('curtain') || !isComplete) faults.push(`heard ${ids.size} of ${[...begun].join()}`)
     return faults
   }
 

@@ -26,7 +26,8 @@ const speech: LiveStage = {
 
 /** The stage, on a clock that begins with the evening. */
 function openStage(changes: Partial<LiveStage> = {}) {
-  const sounds = createPosedSounds((url) => (url === 'refused' ? 0 : 20), 0)
+  let isOffline = false
+  const sounds = createPosedSounds((url) => (isOffline || url === 'refused' ? 0 : 20), 0)
   const resume = vi.fn(async () => ({ ...speech, audioUrl: 'speech again' }))
   const told = { stage: { ...speech, ...changes }, role: 'viewer' as 'viewer' | 'guest' }
   function tell(): void {
@@ -54,8 +55,14 @@ function openStage(changes: Partial<LiveStage> = {}) {
       await vi.advanceTimersByTimeAsync(1000)
     }
   }
+  async function loseNetwork(seconds: number): Promise<void> {
+    isOffline = true
+    sounds.interrupt('failed')
+    await vi.advanceTimersByTimeAsync(seconds * 1000)
+    isOffline = false
+  }
   const heard = () => sounds.heard.map(({ url, from, to }) => [url, from, to])
-  return { stage: stageController, sounds, resume, told, tell, pass, heard }
+  return { stage: stageController, resume, told, tell, pass, loseNetwork, heard }
 }
 
 it('leads from the dimmed lights over the speech to the film', async () => {
@@ -128,6 +135,33 @@ it('tries a failed speech again when somebody comes back', async () => {
   stage.show()
   await pass(3)
   expect(heard()).toHaveLength(1)
+})
+
+it.each([
+  { name: 'from its beginning until after its end', from: 2, seconds: 40, heard: [], isFilmOn: true },
+  {
+    name: 'during its beginning',
+    from: 2,
+    seconds: 12,
+    heard: [['speech again', 0, expect.any(Number)]],
+    isFilmOn: false,
+  },
+  {
+    name: 'from its middle until after its end',
+    from: 15,
+    seconds: 30,
+    heard: [
+      ['speech', 0, expect.closeTo(12, 0)],
+      ['speech again', expect.closeTo(12, 0), expect.any(Number)],
+    ],
+    isFilmOn: false,
+  },
+])('brings back who was without a network $name', async ({ from, seconds, heard: expected, isFilmOn }) => {
+  const { stage, pass, loseNetwork, heard } = openStage()
+  await pass(from)
+  await loseNetwork(seconds)
+  await pass(3)
+  expect([heard(), stage.canPlayMedia.value]).toEqual([expected, isFilmOn])
 })
 
 it('lets words be read, and goes on when that is done', async () => {

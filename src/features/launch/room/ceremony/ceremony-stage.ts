@@ -8,6 +8,9 @@ import { CEREMONY_MOTIONS, CEREMONY_PHASE_DURATIONS_MS } from './ceremony-phases
 import { createCeremonyRecord, type HeldCeremony } from './ceremony-record'
 import { hasCeremonies } from './told-speeches'
 
+/** The server is heard every three seconds. After a longer silence, what had failed meanwhile is tried again by itself. */
+const OUTAGE_MS = 5000
+
 export interface ActiveCeremony extends HeldCeremony {
   /** The speech is asked for again, or that went wrong. */
   readonly restoring: boolean
@@ -35,6 +38,8 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
   let isShown = true
   /** Somebody has come back, and nothing new was read since. */
   let isStale = false
+  /** The connection was lost, and is back. What has begun since then isn't to blame on it. */
+  let isAfterOutage = false
   /** Each phase has a run of its own; what an earlier one has begun doesn't count any more. */
   let run = {}
   let isRunning = false
@@ -55,11 +60,14 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
 
   function reset(): void {
     halt()
+    isAfterOutage = false
     record.reset()
   }
 
   function reconcile(next: LiveSessionState): void {
     const isOld = next.serverNow === state?.serverNow
+    const silenceMs = Date.parse(next.serverNow ?? '') - Date.parse(state?.serverNow ?? '')
+    isAfterOutage ||= !isStale && silenceMs > OUTAGE_MS
     state = next
     const account = readAccount()
     if (!account) return reset()
@@ -67,6 +75,20 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     if (!hasCeremonies(next)) return reset()
     record.read(next, account, isStale)
     isStale = false
+    play()
+    recover()
+  }
+
+  /** Who was cut off joins the others, unless they have heard a part of the speech. */
+  function recover(): void {
+    const { value: ceremony } = record.held
+    const hasFailed = trouble.value === 'failed' || audioState.value.status === 'unavailable'
+    if (!isAfterOutage || ceremony?.motion !== 'speech' || !hasFailed) return
+    isAfterOutage = false
+    const isOver = state?.serverState === 'ended' || state?.currentItem?.programItemId !== ceremony.itemId
+    if (!isOver || ceremony.positionSeconds > 0) return void askAgain()
+    halt()
+    record.complete()
     play()
   }
 
@@ -78,6 +100,7 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     const audioUrl = record.address()
     if (motion === 'speech' && !audioUrl && record.receipt()) return void askAgain()
     isRunning = true
+    isAfterOutage = false
     if (motion !== 'speech') timer = setTimeout(advance, CEREMONY_PHASE_DURATIONS_MS[kind][motion])
     else {
       const { premiereId } = state
@@ -92,6 +115,7 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     const hasNewSecond = Math.floor(heard.positionSeconds) > Math.floor(ceremony.positionSeconds)
     if (hasNewSecond || heard.status === 'unavailable') noteHeard()
     if (heard.status === 'ended') advance()
+    if (heard.status === 'unavailable') recover()
   }
 
   function noteHeard(): void {
@@ -125,6 +149,7 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     if (found) record.replaceStage(found)
     trouble.value = record.address() ? null : 'failed'
     play()
+    recover()
   }
 
   player.subscribe(hear)

@@ -15,7 +15,7 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6]))('lets nobody hear a second of a speech twic
   const chance = createChance(seed)
   const evening = await openEvening({ kind: 'stage', pace: 0.3, speeches: chance.pick(['short', 'long', 'refused']) })
   const listener = openSpeechListener(evening, chance)
-  while (evening.secondsLeft() > -90) {
+  while (evening.secondsLeft() > -150) {
     const isCalm = evening.secondsLeft() < -30
     if (!isCalm && chance.isIn(0.03)) listener.disturb()
     if (!isCalm && chance.isIn(0.005)) await evening.change(chance.pick([{ growSeconds: 4 }, { restart: true }]) ?? {})
