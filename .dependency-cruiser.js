@@ -33,6 +33,17 @@ export default {
       from: { path: '^src/', pathNot: '[.](test|d)[.]ts$' },
       to: { dependencyTypes: ['npm-dev', 'npm-no-pkg', 'core'] },
     },
+    {
+      name: 'wallet-opened-elsewhere',
+      comment: 'Whoever opens a wallet has to ask the server afterwards, and to go on asking. Use checkoutOrder.',
+      severity: 'error',
+      from: {
+        path: '^src/',
+        pathNot:
+          '^src/features/wallet/(payments/(order-checkout|point-order-checkout)|promo-support/sponsorship-payment)[.]ts$',
+      },
+      to: { path: '^src/features/wallet/payments/(order-hand-off|pay-in-app)[.]ts$' },
+    },
     { name: 'not-found', severity: 'error', from: {}, to: { couldNotResolve: true } },
   ],
   options: {

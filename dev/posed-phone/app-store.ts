@@ -1,5 +1,5 @@
 import type { AppStoreModule, AppStoreTransaction } from '@/platform/shell'
-import { coverApp } from './cover-app'
+import { coverApp, hesitate } from './cover-app'
 import type { Pose } from './pose'
 import { askInStore, type StoreDeed } from './wallet-screen'
 
@@ -19,6 +19,7 @@ interface PointPackage {
 }
 
 const ERRORS: Partial<Record<StoreDeed, number>> = { cancels: 2, forbidden: 4, fails: 0 }
+const keepSilent = () => new Promise<never>(() => undefined)
 const productIdOf = ({ pointsGranted }: PointPackage): string => `tavlo.points.${pointsGranted}`
 
 async function readPackages(): Promise<PointPackage[]> {
@@ -46,6 +47,30 @@ export function poseAppStore(pose: Pose): AppStoreModule {
     return [paid]
   }
 
+  async function askBuyer(priceMinor: number): Promise<StoreDeed> {
+    const { store } = pose
+    // Whoever opens something else instead has bought nothing.
+    if (!(await hesitate(pose))) return 'cancels'
+    return store === 'asks' ? askInStore(priceMinor) : store
+  }
+
+  async function buy({ productId, userName }: Parameters<AppStoreModule['pay']>[0]): Promise<QueuedTransaction> {
+    const offer = (await readPackages()).find((one) => productIdOf(one) === productId)
+    if (!offer) throw Object.assign(new Error('Not sold'), { domain: 'SKErrorDomain', code: 5 })
+    const deed = await askBuyer(offer.priceCnyMinor)
+    const code = ERRORS[deed]
+    if (code !== undefined) throw Object.assign(new Error('Not bought'), { domain: 'SKErrorDomain', code })
+    const transaction: QueuedTransaction = { id: crypto.randomUUID(), productId, userName, state: '1' }
+    if (deed === 'buys') await tellServer(transaction)
+    else {
+      const takesMs = deed === 'waits-long' ? LATE_APPROVAL_MS : APPROVAL_MS
+      Object.assign(transaction, { state: '4', decidedAtMs: Date.now() + takesMs })
+    }
+    if (deed === 'declined') transaction.isDeclined = true
+    write([...read(), transaction])
+    return transaction
+  }
+
   return {
     async products(ids) {
       const packages = await readPackages()
@@ -56,23 +81,12 @@ export function poseAppStore(pose: Pose): AppStoreModule {
       }))
       return offers.filter(({ productid }) => ids.includes(productid))
     },
-    pay: ({ productId, userName }) =>
-      coverApp(async () => {
-        const offer = (await readPackages()).find((one) => productIdOf(one) === productId)
-        if (!offer) throw Object.assign(new Error('Not sold'), { domain: 'SKErrorDomain', code: 5 })
-        const deed = pose.store === 'asks' ? await askInStore(offer.priceCnyMinor) : pose.store
-        const code = ERRORS[deed]
-        if (code !== undefined) throw Object.assign(new Error('Not bought'), { domain: 'SKErrorDomain', code })
-        const transaction: QueuedTransaction = { id: crypto.randomUUID(), productId, userName, state: '1' }
-        if (deed === 'buys') await tellServer(transaction)
-        else {
-          const takesMs = deed === 'waits-long' ? LATE_APPROVAL_MS : APPROVAL_MS
-          Object.assign(transaction, { state: '4', decidedAtMs: Date.now() + takesMs })
-        }
-        if (deed === 'declined') transaction.isDeclined = true
-        write([...read(), transaction])
-        return transaction
-      }),
+    async pay(wanted) {
+      const { storeAnswer } = pose
+      const buying = coverApp(() => buy(wanted))
+      if (storeAnswer === 'never') await buying.then(keepSilent, keepSilent)
+      return buying
+    },
     async unfinished() {
       const decided = new Map(await Promise.all(read().map(async (one) => [one.id, await decide(one)] as const)))
       // Something may have been bought or finished meanwhile.

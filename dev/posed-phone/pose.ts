@@ -27,11 +27,17 @@ export interface Pose {
   wallet: (typeof WALLET_DEEDS)[number]
   /** When the other app says how it went: before the app is back in front, right after, 95 s later, or never. */
   walletAnswer: (typeof WALLET_ANSWERS)[number]
+  /** How often they look back into the app before they decide, in the phone's own store, too. */
+  walletLooks: number
+  /** How long they take for it, without those looks. */
+  walletSeconds: number
   /**
    * iOS: what somebody does in the phone's own store. "waits", "declined": somebody else says yes or no 10 s later; "waits-long":
    * yes after an hour.
    */
   store: (typeof STORE_DEEDS)[number]
+  /** iOS: "never": that store's sheet closes without a word. */
+  storeAnswer: (typeof STORE_ANSWERS)[number]
   /** iOS: whether that store lists purchases that still wait for somebody's yes. */
   storeQueue: (typeof STORE_QUEUES)[number]
   /** Android: what becomes of the ad in the home feed, where the build has one. */
@@ -85,6 +91,7 @@ export const WALLET_DEEDS = ['asks', 'pays', 'cancels', 'fails', 'leaves'] as co
 export const STORE_DEEDS = ['asks', 'buys', 'cancels', 'waits', 'waits-long', 'declined', 'forbidden', 'fails'] as const
 const STORE_QUEUES = ['whole', 'decided'] as const
 const WALLET_ANSWERS = ['after', 'before', 'late', 'never'] as const
+const STORE_ANSWERS = ['after', 'never'] as const
 const TURNING_OUTCOMES = ['works', 'stays', 'fails', 'missing'] as const
 const BRIGHTNESS_OUTCOMES = ['works', 'fails', 'missing'] as const
 const READER_AUDIO_OUTCOMES = ['works', 'never-ready', 'never-plays', 'missing'] as const
@@ -104,7 +111,10 @@ const ADDRESS_KEYS = [
   'wallets',
   'wallet',
   'wallet-answer',
+  'wallet-looks',
+  'wallet-seconds',
   'store',
+  'store-answer',
   'store-queue',
   'view-delay',
   'resource-cache',
@@ -141,7 +151,10 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     wallets: query.get('wallets') ?? 'all',
     wallet: oneOf(query.get('wallet'), WALLET_DEEDS),
     walletAnswer: oneOf(query.get('wallet-answer'), WALLET_ANSWERS),
+    walletLooks: lengthOf(query.get('wallet-looks'), 0),
+    walletSeconds: lengthOf(query.get('wallet-seconds'), 0),
     store: oneOf(query.get('store'), STORE_DEEDS),
+    storeAnswer: oneOf(query.get('store-answer'), STORE_ANSWERS),
     storeQueue: oneOf(query.get('store-queue'), STORE_QUEUES),
     ad: oneOf(query.get('ad'), AD_OUTCOMES),
     isAdRuntimeWarm: false,

@@ -1,5 +1,5 @@
 import type { WalletModule, WalletPayment } from '@/platform/shell'
-import { coverApp } from './cover-app'
+import { coverApp, hesitate } from './cover-app'
 import type { Pose } from './pose'
 import { askInWallet, type Seller, type WalletDeed } from './wallet-screen'
 
@@ -48,7 +48,9 @@ export function poseWallets(pose: Pose): WalletModule | undefined {
     const isForeign =
       payment.provider === 'alipay' && (pending?.fundsScope === 'sandbox') !== (alipayFunds === 'SANDBOX')
     if (!pending || isForeign) return 'fails'
-    const deed = pose.wallet === 'asks' ? await askInWallet(wallet, pending.amountMinor) : pose.wallet
+    const { wallet: meant } = pose
+    if (!(await hesitate(pose))) return 'leaves'
+    const deed = meant === 'asks' ? await askInWallet(wallet, pending.amountMinor) : meant
     if (deed !== 'pays' && deed !== 'fails') return deed
     const isTaken = await tellProvider(pending.paymentId, deed === 'pays')
     return isTaken ? deed : 'fails'

@@ -3,6 +3,7 @@ import { notifyPaymentForeground } from '@/features/wallet/payments/payment-wait
 import type { WalletModule } from '@/platform/shell'
 import { storage } from '@/platform/storage'
 import { poseAppStore } from '../../dev/posed-phone/app-store'
+import { returnToApp } from '../../dev/posed-phone/cover-app'
 import { poseFromQuery, type Pose } from '../../dev/posed-phone/pose'
 import { describeSystem } from '../../dev/posed-phone/system'
 import { poseWallets } from '../../dev/posed-phone/wallets'
@@ -76,6 +77,7 @@ export async function openBuyerPhone(as = 'chenmo') {
     readPoints: async () => Number((await phone.call('/api/v1/points/balance')).availableMinor),
     close(): void {
       putAway()
+      returnToApp()
       document.removeEventListener('visibilitychange', tellPayments)
       phone.close()
       vi.unstubAllGlobals()

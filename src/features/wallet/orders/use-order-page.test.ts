@@ -48,7 +48,7 @@ it.each<[string, FaultOrder, (string | null)[]]>([
 
 it('reads an order while a wallet still owes another page its answer', async () => {
   let answer = (_word: string): void => undefined
-  const paying = awaitPaymentCallback('', false, (settle) => (answer = settle))
+  const paying = awaitPaymentCallback('', (settle) => (answer = settle))
   expect((await openOrder()).look()).toEqual(['promotion-completed', ''])
   answer('')
   await paying

@@ -4,7 +4,7 @@ import { readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onShow, onUnload, usePage } from '@/platform/page-host'
-import { isPaymentAwaited, isPaymentOpen } from '../payments/payment-wait'
+import { isPaymentOpen } from '../payments/payment-wait'
 
 /** `isGone`: this person can't read it any more. */
 export type OrderReply<Order> = { ok: true; data: Order } | { ok: false; isGone: boolean }
@@ -81,8 +81,8 @@ export function useOrderPage<Order>({ read, texts, changed, isPaying = () => fal
   onShow(() => {
     isShown = true
     isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
-    // The payment itself reads the order afterwards, unless the wallet took too long.
-    if (!isPaying() || !isPaymentAwaited()) void load()
+    // The payment itself reads the order afterwards.
+    if (!isCovered()) void load()
   })
   onHide(leave)
   onUnload(leave)

@@ -87,7 +87,7 @@ async function visitWallet(ms = 5000): Promise<void> {
 it('believes the server, not the wallet', async () => {
   expect(await checkoutPointOrderWechat({ orderId: 'o' })).toMatchObject({ ok: true, data: { pointsGranted: 60 } })
   answers.reconcile = open
-  expect(await checkoutPointOrderWechat({ orderId: 'o' })).toMatchObject({
+  expect(await checkoutPointOrderWechat({ orderId: 'unpaid' })).toMatchObject({
     kind: 'unknown-outcome',
     recoveryAction: 'observe-order',
   })
@@ -112,46 +112,52 @@ it('asks the server 3 s after another phone’s user is back without an answer, 
   const opened = vi.fn(() => new Promise(() => undefined))
   wallet = opened
   answers.reconcile = open
-  const paying = checkoutPointOrderWechat({ orderId: 'o' })
+  const paying = checkoutPointOrderWechat({ orderId: 'harmony' })
   await visitWallet()
   await vi.advanceTimersByTimeAsync(2999)
   expect(asked.at(-1)).toBe('checkout')
   await vi.advanceTimersByTimeAsync(1)
   expect(await paying).toMatchObject({ recoveryAction: 'observe-order' })
-  void checkoutPointOrderWechat({ orderId: 'o' })
+  void checkoutPointOrderWechat({ orderId: 'harmony' })
   await visitWallet()
   expect(opened).toHaveBeenCalledTimes(2)
   await vi.advanceTimersByTimeAsync(3000)
 })
 
-it('opens the same payment again after 90 s without an answer, once the server has said how it stands', async () => {
-  system = 'HarmonyOS'
-  const handed: unknown[] = []
-  const answerWallet: ((value: unknown) => void)[] = []
-  wallet = ({ orderInfo: given }) => {
-    handed.push(given)
-    return new Promise((resolve) => answerWallet.push(resolve))
-  }
-  const lost = new Error('lost')
-  answers.reconcile = lost
-  const first = checkoutPointOrderWechat({ orderId: 'o' })
-  await vi.advanceTimersByTimeAsync(80_000)
-  answers.reconcile = open
-  expect(await checkoutPointOrderWechat({ orderId: 'o' })).toMatchObject({ recoveryAction: 'check-order' })
-  answers.reconcile = lost
-  await vi.advanceTimersByTimeAsync(10_000)
+it('opens no wallet again for an order that may have been paid, before the server has answered', async () => {
+  const opened = vi.fn(() => new Promise(() => undefined))
+  wallet = opened
+  answers.reconcile = new Error('lost')
+  const pay = () => checkoutPointOrderWechat({ orderId: 'in-doubt' })
+  const first = pay()
+  await visitWallet()
+  await vi.advanceTimersByTimeAsync(1200)
   expect(await first).toMatchObject({ recoveryAction: 'observe-order' })
-  expect(await checkoutPointOrderWechat({ orderId: 'o' })).toMatchObject({ recoveryAction: 'check-order' })
-  expect(handed).toEqual([JSON.stringify(orderInfo)])
+  expect(await pay()).toMatchObject({ recoveryAction: 'check-order' })
+  expect(opened).toHaveBeenCalledTimes(1)
 
   answers.reconcile = open
-  const again = checkoutPointOrderWechat({ orderId: 'o' })
+  void pay()
   await visitWallet()
-  expect(handed).toHaveLength(2)
-  // What the first visit says now only has the server asked.
+  await vi.advanceTimersByTimeAsync(1200)
+  expect(opened).toHaveBeenCalledTimes(2)
+  // They have been in the wallet once more.
+  await visitWallet()
   answers.reconcile = paid
-  answerWallet[0]?.({ errCode: -2 })
-  expect([await again, isPaymentOpen()]).toMatchObject([{ ok: true }, false])
+  expect(await pay()).toMatchObject({ ok: true })
+  expect(opened).toHaveBeenCalledTimes(2)
+})
+
+it('waits for whoever is away for minutes, and 90 s for a wallet that never opens', async () => {
+  wallet = () => new Promise(() => undefined)
+  const paying = checkoutPointOrderWechat({ orderId: 'slow' })
+  await visitWallet(300_000)
+  expect(asked.at(-1)).toBe('checkout')
+  await vi.advanceTimersByTimeAsync(1200)
+  expect(await paying).toMatchObject({ ok: true })
+  const unopened = checkoutPointOrderWechat({ orderId: 'unopened' })
+  await vi.advanceTimersByTimeAsync(90_010)
+  expect(await unopened).toMatchObject({ ok: true })
 })
 
 it.each<[string, Record<string, unknown>, object, object]>([

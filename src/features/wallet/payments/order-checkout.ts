@@ -1,7 +1,7 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
-import { handOffOrder } from './order-hand-off'
+import { handOffOrder, type HandOffRefusal } from './order-hand-off'
 import {
   hasOrderEnded,
   notPaid,
@@ -11,10 +11,10 @@ import {
   type OrderPaymentFailure,
 } from './order-payment'
 import type { PaymentProviderCapability } from './payment-capability'
+import { payInApp, type OrderStanding } from './pay-in-app'
 import type { FundsScope } from './payment-record'
 import { fetchPaymentCapability } from './payment-route'
-import { dropUnansweredPayment, isPaymentOverdue } from './payment-wait'
-import { isWalletProvider, type WalletProvider } from './wallets'
+import { expiredText, isWalletProvider, refusalsOf, type WalletProvider } from './wallets'
 
 /** "sandbox": test funds of the server's own. "none": there is nothing to pay. */
 export type CheckoutRoute = WalletProvider | 'sandbox' | 'none'
@@ -27,6 +27,8 @@ export interface OrderCheckout {
   expectedAmountMinor?: number
   /** False once the buyer has left the page. One that is only hidden by a wallet hasn't been left. */
   isActive?(): boolean
+  /** Hears how a payment ended that was still open when the buyer came back. Null: the order's own page tells it. */
+  ended: ((payment: OrderPayment) => void) | null
 }
 
 /** What is bought, as far as paying for it differs. */
@@ -47,30 +49,66 @@ const post = async (kind: PayableKind, orderId: string, step: string, body?: obj
   return (await getConsumerApiClient().request(path, options)).data
 }
 
-/** Has the server ask the provider what became of the payment. Never fails. */
+type Standing = OrderStanding<OrderPayment>
+
+const readStanding = (kind: PayableKind, orderId: string, answer: unknown): Standing => {
+  const order = orderInAnswer(answer)
+  const hasEnded = isObjectRecord(order) && order.orderId === orderId && hasOrderEnded(order)
+  const outcome = kind.read(answer, orderId)
+  return { outcome, hasEnded: outcome.ok || hasEnded }
+}
+/** Nothing was paid for now. */
+const unpaid = (outcome: OrderPayment): Standing => ({ outcome, hasEnded: false })
+
+/** Has the server ask the provider what became of the payment. */
+const askProvider = async (kind: PayableKind, orderId: string): Promise<Standing> =>
+  readStanding(kind, orderId, await post(kind, orderId, 'reconcile'))
+
+/** The same. Never fails. */
 export async function reconcileOrder(kind: PayableKind, orderId: string): Promise<OrderPayment> {
   try {
-    const answer = await post(kind, orderId, 'reconcile')
-    dropUnansweredPayment()
-    return kind.read(answer, orderId)
+    return (await askProvider(kind, orderId)).outcome
   } catch (error) {
     return kind.explainReconcile(error, orderId)
   }
 }
+
+const leftPage = (orderId: string): OrderPaymentFailure => unclearPayment(orderId, '页面已离开，请查询订单状态。')
 
 /** Pays for an order that waits for it. What the wallet says decides nothing: the server is asked after it. Never fails. */
 export async function checkoutOrder(kind: PayableKind, request: OrderCheckout): Promise<OrderPayment> {
   const orderId = request.orderId.trim()
   if (!orderId) return { ok: false, kind: 'invalid', message: '订单标识无效。', recoveryAction: 'return' }
   const isSameBuyer = captureSessionCurrency()
-  const isActive = (): boolean => isSameBuyer() && request.isActive?.() !== false
-  const left = (): OrderPaymentFailure => unclearPayment(orderId, '页面已离开，请查询订单状态。')
+  const payment = {
+    orderId,
+    ask: () => askProvider(kind, orderId),
+    open: () => openCheckout(kind, { ...request, orderId }, isSameBuyer),
+    ended: request.ended,
+  }
+  try {
+    if (isWalletProvider(request.route)) return (await payInApp(payment)) ?? leftPage(orderId)
+    const standing = await payment.open()
+    // Somebody else is signed in by now: the order isn't theirs to ask for.
+    return (standing ?? (isSameBuyer() ? await payment.ask() : unpaid(leftPage(orderId)))).outcome
+  } catch (error) {
+    return kind.explainReconcile(error, orderId)
+  }
+}
 
-  const { route } = request
+/** Null once a wallet was open, or the server has taken the order as it is: then ask how it stands. */
+async function openCheckout(
+  kind: PayableKind,
+  request: OrderCheckout,
+  isSameBuyer: () => boolean,
+): Promise<Standing | null> {
+  const { orderId, route } = request
+  const isActive = (): boolean => isSameBuyer() && request.isActive?.() !== false
+
   const capability = route === 'none' ? null : await fetchPaymentCapability(kind.purpose)
-  if (!isActive()) return left()
+  if (!isActive()) return unpaid(leftPage(orderId))
   const refusal = refuse(kind, request, capability)
-  if (refusal) return notPaid('blocked_by_env', orderId, refusal)
+  if (refusal) return unpaid(notPaid('blocked_by_env', orderId, refusal))
 
   let answer: Readonly<Record<string, unknown>>
   try {
@@ -83,25 +121,32 @@ export async function checkoutOrder(kind: PayableKind, request: OrderCheckout): 
     )
     answer = isObjectRecord(data) ? data : {}
   } catch (error) {
-    return kind.explainCheckout(error, orderId)
+    return unpaid(kind.explainCheckout(error, orderId))
   }
-  if (hasOrderEnded(answer)) return kind.read(answer, orderId)
-  if (!isSameBuyer()) return left()
+  if (hasOrderEnded(answer)) return readStanding(kind, orderId, answer)
+  if (!isSameBuyer()) return unpaid(leftPage(orderId))
 
   const { clientAction } = answer
-  const isWallet = isWalletProvider(route)
-  if (isWallet && !clientAction) return kind.read(answer, orderId)
-  if (isWallet) {
-    const earlier = isPaymentOverdue() ? await reconcileOrder(kind, orderId) : null
-    if (earlier?.ok) return earlier
-    const fundsScope = capability?.fundsScope ?? null
-    const failure = await handOffOrder({ orderId, provider: route, clientAction, fundsScope, isActive })
-    if (failure) return failure
-  } else if (route === 'sandbox' && clientAction) {
-    return unclearPayment(orderId, '支付信息暂未确认，请查询订单状态。')
+  if (!isWalletProvider(route)) {
+    return route === 'sandbox' && clientAction ? unpaid(unclearPayment(orderId, UNPREPARED)) : null
   }
-  // Somebody else is signed in by now: the order isn't theirs to ask for.
-  return isSameBuyer() ? reconcileOrder(kind, orderId) : left()
+  if (!clientAction) return readStanding(kind, orderId, answer)
+  const end = await handOffOrder({
+    provider: route,
+    clientAction,
+    fundsScope: capability?.fundsScope ?? null,
+    isActive,
+  })
+  return 'refusal' in end ? unpaid(explainHandOff(end.refusal, route, orderId)) : null
+}
+
+const UNPREPARED = '支付信息暂未确认，请查询订单状态。'
+
+function explainHandOff(refusal: HandOffRefusal, provider: WalletProvider, orderId: string): OrderPaymentFailure {
+  if (refusal === 'expired') return notPaid('blocked_by_env', orderId, expiredText(provider))
+  if (refusal === 'missing') return notPaid('blocked_by_env', orderId, refusalsOf(provider).app)
+  if (refusal === 'left') return leftPage(orderId)
+  return refusal === 'busy' ? unclearPayment(orderId) : unclearPayment(orderId, UNPREPARED)
 }
 
 function refuse(

@@ -1,10 +1,8 @@
 import { hasPaymentProvider } from '@/platform/wallet-apps'
 import type { FundsScope } from './payment-record'
-import { notPaid, unclearPayment, type OrderPaymentFailure } from './order-payment'
-import { expiredText, readPreparedPayment, refusalsOf, WALLETS, type WalletProvider } from './wallets'
+import { readPreparedPayment, WALLETS, type WalletProvider, type WalletWord } from './wallets'
 
 export interface OrderHandOff {
-  orderId: string
   provider: WalletProvider
   /** What the server has prepared for the wallet. */
   clientAction: unknown
@@ -13,22 +11,31 @@ export interface OrderHandOff {
   isActive(): boolean
 }
 
-/** Takes an order to a wallet. Null once the wallet was open, also if it reports a failure: then ask the server what was paid. */
-export async function handOffOrder(handOff: OrderHandOff): Promise<OrderPaymentFailure | null> {
-  const { orderId, provider, clientAction, fundsScope, isActive } = handOff
+/**
+ * Why no wallet was opened. "unprepared", "other-funds": the server has prepared nothing for it, or for other funds than were
+ * shown. "missing": this phone lacks it. "busy": another payment is open.
+ */
+export type HandOffRefusal = 'unprepared' | 'expired' | 'other-funds' | 'left' | 'missing' | 'busy'
+
+/** A wallet's word proves nothing: ask the server what was paid. */
+export type HandOffEnd = { word: Exclude<WalletWord, 'busy' | 'unavailable'> } | { refusal: HandOffRefusal }
+
+/** Takes an order to a wallet. */
+export async function handOffOrder({
+  provider,
+  clientAction,
+  fundsScope,
+  isActive,
+}: OrderHandOff): Promise<HandOffEnd> {
   const prepared = readPreparedPayment(provider, clientAction)
-  if (prepared?.isExpired) return notPaid('blocked_by_env', orderId, expiredText(provider))
-  if (prepared?.fundsScope !== fundsScope) return unclearPayment(orderId, '支付信息暂未确认，请查询订单状态。')
-  const left = (): OrderPaymentFailure => unclearPayment(orderId, '页面已离开，请查询订单状态。')
-  if (!isActive()) return left()
-  if (!(await hasPaymentProvider(WALLETS[provider].app))) {
-    return notPaid('blocked_by_env', orderId, refusalsOf(provider).app)
-  }
-  if (!isActive()) return left()
-  try {
-    await prepared.open()
-  } catch {
-    // A wallet that breaks may have been paid in all the same.
-  }
-  return null
+  if (!prepared) return { refusal: 'unprepared' }
+  if (prepared.isExpired) return { refusal: 'expired' }
+  if (prepared.fundsScope !== fundsScope) return { refusal: 'other-funds' }
+  if (!isActive()) return { refusal: 'left' }
+  if (!(await hasPaymentProvider(WALLETS[provider].app))) return { refusal: 'missing' }
+  if (!isActive()) return { refusal: 'left' }
+  // A wallet that breaks may have been paid in all the same.
+  const word = await prepared.open().catch(() => 'maybe-paid' as const)
+  if (word === 'busy') return { refusal: 'busy' }
+  return word === 'unavailable' ? { refusal: 'missing' } : { word }
 }

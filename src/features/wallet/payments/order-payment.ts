@@ -39,12 +39,17 @@ export const orderInAnswer = (answer: unknown): unknown =>
   isObjectRecord(answer) && isObjectRecord(answer.data) ? answer.data : answer
 
 /** Only what the server says of this very order decides. */
-export function readOrderPayment(answer: unknown, orderId: string, paidText: string): OrderPayment {
+export function readOrderPayment(
+  answer: unknown,
+  orderId: string,
+  paidText: string,
+  paidStates: readonly string[] = ['paid'],
+): OrderPayment {
   const order = orderInAnswer(answer)
   if (!isObjectRecord(order) || order.orderId !== orderId || typeof order.state !== 'string') {
     return unclearPayment(orderId)
   }
   const { state } = order
-  if (state === 'paid') return { ok: true, orderId, state, message: paidText }
+  if (paidStates.includes(state)) return { ok: true, orderId, state, message: paidText }
   return hasOrderEnded(order) ? unclearPayment(orderId, '订单未完成，请查询订单状态后再试。') : unclearPayment(orderId)
 }

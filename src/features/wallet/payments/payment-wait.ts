@@ -1,89 +1,68 @@
+import { createListeners } from '@/lib/listeners'
+import { paymentRuntime } from '@/platform/wallet-apps'
 import { paymentForeground } from './payment-foreground'
 
 interface PaymentWait {
-  settle(): void
-  /** Answers whoever began it. The payment stays open. */
-  giveUp(): void
-  /** The caller has gone on without an answer. */
-  isGivenUp: boolean
   /** The user has been in the other app. */
   hasLeft: boolean
-  returnTimer?: ReturnType<typeof setTimeout>
-  /** Other phones always answer once the user is back, Android doesn't. */
-  endsOnReturn: boolean
+  /** Ends it without an answer. */
+  giveUp(): void
+  timer: ReturnType<typeof setTimeout>
 }
 
-const RETURN_MS = 1200
-/** An iPhone's wallet speaks as soon as its user is back. One that doesn't may have been paid in all the same. */
-const SILENCE_MS = 3000
+/** An iPhone's wallet speaks as soon as its user is back; Android's may never do. */
+const RETURN_MS = 3000
+const ANDROID_RETURN_MS = 1200
+/** For an app that never came to the front. */
 const LONGEST_MS = 90_000
 
-/** The one payment that is being made in another app. */
+/** The one stay in another app that takes payments. */
 let active: PaymentWait | undefined
 
+/** Covered pages haven't been left, and nobody opens a second app. */
 export const isPaymentOpen = (): boolean => active !== undefined
-/** The caller still waits for the wallet, and will ask the server what became of the payment. */
-export const isPaymentAwaited = (): boolean => active?.isGivenUp === false
-/** A wallet has owed its answer for too long. No other one is opened before the server was asked. */
-export const isPaymentOverdue = (): boolean => active?.isGivenUp === true
 
-/**
- * To be called when the server has said how an order stands. A wallet that has owed its answer for too long then holds up no
- * payment any more: the same one can be opened again.
- */
-export function dropUnansweredPayment(): void {
-  if (active?.isGivenUp) active = undefined
-}
+/** Somebody may have paid: the app came to the front once more, or an answer came late. */
+export const paymentNews = createListeners()
 
 /** To be called whenever the app comes to the front or leaves it. */
 export function notifyPaymentForeground(isForeground: boolean): void {
   const wait = active
-  if (!wait) return
-  clearTimeout(wait.returnTimer)
-  if (!isForeground) wait.hasLeft = true
-  // A wallet that answers right after the return is heard.
-  else if (wait.hasLeft) {
-    wait.returnTimer = wait.endsOnReturn ? setTimeout(wait.settle, RETURN_MS) : setTimeout(wait.giveUp, SILENCE_MS)
+  if (!wait) {
+    if (isForeground) paymentNews.tell()
+    return
+  }
+  if (!isForeground) {
+    clearTimeout(wait.timer)
+    wait.hasLeft = true
+  } else if (wait.hasLeft) {
+    // An app that answers right after the return is heard.
+    clearTimeout(wait.timer)
+    wait.timer = setTimeout(wait.giveUp, paymentRuntime() === 'android' ? ANDROID_RETURN_MS : RETURN_MS)
   }
 }
 
 paymentForeground.changed = notifyPaymentForeground
 
-/**
- * Opens the other app and gives what it says; `fallback` when it says nothing. The caller is answered after 90 s at most, but the
- * payment stays open until the other app answers, the server has told how the order stands, or the user is back on Android.
- */
+/** Opens the other app and gives what it says; `fallback` when its user is back and it says nothing. */
 export function awaitPaymentCallback<Answer>(
   fallback: Answer,
-  endsOnReturn: boolean,
   start: (settle: (answer: Answer) => void) => void,
 ): Promise<Answer> {
   return new Promise((resolve) => {
-    const wait: PaymentWait = {
-      endsOnReturn,
-      hasLeft: false,
-      isGivenUp: false,
-      settle: () => settle(fallback),
-      giveUp() {
-        wait.isGivenUp = true
-        resolve(fallback)
-      },
-    }
-    const cap = setTimeout(wait.giveUp, LONGEST_MS)
-    const settle = (answer: Answer): void => {
-      // Which of two visits to the wallet it speaks of, nobody knows: the one who waits now asks the server.
-      if (wait.isGivenUp && active !== wait) active?.settle()
-      if (active !== wait) return
+    const giveUp = (): void => settle(fallback)
+    const wait: PaymentWait = { giveUp, hasLeft: false, timer: setTimeout(giveUp, LONGEST_MS) }
+    function settle(answer: Answer): void {
+      if (active !== wait) return paymentNews.tell()
       active = undefined
-      clearTimeout(cap)
-      clearTimeout(wait.returnTimer)
+      clearTimeout(wait.timer)
       resolve(answer)
     }
     active = wait
     try {
       start(settle)
     } catch {
-      settle(fallback)
+      giveUp()
     }
   })
 }

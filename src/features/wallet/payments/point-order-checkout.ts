@@ -2,7 +2,8 @@ import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
-import { hasPaymentProvider } from '@/platform/wallet-apps'
+import { handOffOrder, type HandOffRefusal } from './order-hand-off'
+import { payInApp, type OrderStanding } from './pay-in-app'
 import { paymentChannelOf, type PaymentProviderCapability } from './payment-capability'
 import {
   mapCheckoutError,
@@ -15,10 +16,9 @@ import {
 } from './payment-outcome'
 import type { FundsScope } from './payment-record'
 import { fetchPaymentCapability } from './payment-route'
-import { dropUnansweredPayment, isPaymentOverdue } from './payment-wait'
 import { decodePointOrder, type PointOrder } from './point-order'
 import { isWalletPaymentClient } from './wallet-hand-off'
-import { expiredText, readPreparedPayment, refusalsOf, WALLETS, type WalletProvider } from './wallets'
+import { expiredText, refusalsOf, WALLETS, type WalletProvider, type WalletWord } from './wallets'
 
 /** What the buyer has agreed to. The server refuses anything else. */
 export interface PointOrderCheckoutRequest {
@@ -41,6 +41,7 @@ type Wire = Readonly<Record<string, unknown>>
 const orderPath = (orderId: string, rest = ''): string =>
   `/api/v1/point-orders/${encodeURIComponent(orderId.trim())}${rest}`
 
+const NO_ORDER = '订单标识无效。'
 const LEFT = '页面已离开；订单可在记录中继续核验，未确认前不会重复扣款。'
 const left = (message = LEFT): PaymentFailure => paymentFailure('unknown-outcome', message, 'check-order')
 const isGone = ({ isActive }: PointOrderCheckoutRequest): boolean => isActive?.() === false
@@ -59,14 +60,13 @@ interface Road {
 
 /** Asks the server for the payment's parameters, once everything still is as the buyer has seen it. */
 async function sendCheckout(request: PointOrderCheckoutRequest, road: Road): Promise<Sent> {
-  if (!request.orderId.trim()) return paymentFailure('invalid', '订单标识无效。')
+  if (!request.orderId.trim()) return paymentFailure('invalid', NO_ORDER)
   const capability = await fetchPaymentCapability()
   const { expectedFundsScope } = request
   if (expectedFundsScope && expectedFundsScope !== capability.fundsScope) {
     return paymentFailure('blocked_by_env', '支付环境已切换，请刷新页面后重新确认支付。')
   }
   if (!road.isOpen(capability)) return paymentFailure('blocked_by_env', road.unavailable)
-  if (road.channel && isPaymentOverdue()) await reconcilePointOrder(request.orderId)
   if (isGone(request)) return left(road.left)
   const { channel } = road
   const body = {
@@ -106,34 +106,58 @@ function walletRoad(channel: WalletProvider): Road {
   }
 }
 
-async function checkoutInWallet(provider: WalletProvider, request: PointOrderCheckoutRequest): Promise<PaymentOutcome> {
-  const { app } = WALLETS[provider]
+/** Why no wallet was opened. Without a text of its own, the order says how it stands. */
+function explainHandOff(refusal: HandOffRefusal, provider: WalletProvider, answer: Wire): PaymentOutcome {
   const refusals = refusalsOf(provider)
-  if (request.orderId.trim() && !isWalletPaymentClient()) return paymentFailure('blocked_by_env', refusals.client)
+  if (refusal === 'unprepared') {
+    return refusals.unprepared ? left(refusals.unprepared) : outcomeFromPointOrder(answer)
+  }
+  if (refusal === 'expired') return paymentFailure('blocked_by_env', expiredText(provider))
+  if (refusal === 'other-funds') return left(refusals.otherFunds)
+  if (refusal === 'missing') return paymentFailure('blocked_by_env', refusals.app)
+  return refusal === 'busy' ? left('仍有一笔支付等待确认，请先在订单记录中核验。') : left()
+}
+
+async function checkoutInWallet(provider: WalletProvider, request: PointOrderCheckoutRequest): Promise<PaymentOutcome> {
+  const orderId = request.orderId.trim()
+  if (!orderId) return paymentFailure('invalid', NO_ORDER)
+  if (!isWalletPaymentClient()) return paymentFailure('blocked_by_env', refusalsOf(provider).client)
   const isSameBuyer = captureSessionCurrency()
-  const sent = await sendCheckout(request, walletRoad(provider))
-  if (!sent.ok) return sent
-  const { answer, capability } = sent
-  if (hasEnded(answer)) return outcomeFromPointOrder(answer)
-  const prepared = readPreparedPayment(provider, answer.clientAction)
-  if (!prepared) return refusals.unprepared ? left(refusals.unprepared) : outcomeFromPointOrder(answer)
-  if (prepared.isExpired) return paymentFailure('blocked_by_env', expiredText(provider))
-  if (prepared.fundsScope !== capability.fundsScope) return left(refusals.otherFunds)
-  if (isGone(request)) return left()
-  if (!(await hasPaymentProvider(app))) return paymentFailure('blocked_by_env', refusals.app)
-  if (isGone(request) || !isSameBuyer()) return left()
-  const word = await prepared.open()
-  // Somebody else is signed in by now: the order isn't theirs to ask for. Its buyer finds it by the note.
-  if (!isSameBuyer()) return left()
-  if (word === 'unavailable') return paymentFailure('blocked_by_env', refusals.app)
-  if (word === 'busy') return left('仍有一笔支付等待确认，请先在订单记录中核验。')
-  const { attempt, serverTerminal, isAnswered } = await reconcilePointOrder(
-    request.orderId,
-    word === 'maybe-paid' ? 'observe-order' : 'check-order',
-  )
-  // The wallet's word counts only once the server has answered, and knows of no end.
-  const isGivenUp = word === 'given-up' && isAnswered && !attempt.ok && !serverTerminal
-  return isGivenUp ? left('本次付款已取消，可查看原订单。') : attempt
+  let word: WalletWord | null = null
+  const recoveryAction = (): RecoveryAction => (word === 'maybe-paid' ? 'observe-order' : 'check-order')
+
+  async function ask(): Promise<OrderStanding<PaymentOutcome>> {
+    const { attempt, serverTerminal, paymentId } = await reconcilePointOrder(orderId, recoveryAction())
+    // The wallet's word counts only once the server has answered, and knows of no end.
+    const isGivenUp = word === 'given-up' && !attempt.ok && !serverTerminal
+    // A failed payment that its buyer makes anew is no end.
+    const isRetried = !attempt.ok && paymentId !== null && paymentId === request.expectedFailedPaymentId
+    return {
+      outcome: isGivenUp ? left('本次付款已取消，可查看原订单。') : attempt,
+      hasEnded: serverTerminal && !isRetried,
+    }
+  }
+
+  async function open(): Promise<OrderStanding<PaymentOutcome> | null> {
+    const sent = await sendCheckout(request, walletRoad(provider))
+    if (!sent.ok) return { outcome: sent, hasEnded: false }
+    const { answer, capability } = sent
+    if (hasEnded(answer)) return { outcome: outcomeFromPointOrder(answer), hasEnded: true }
+    const { clientAction } = answer
+    const { fundsScope } = capability
+    const isActive = (): boolean => !isGone(request) && isSameBuyer()
+    const end = await handOffOrder({ provider, clientAction, fundsScope, isActive })
+    if ('refusal' in end) return { outcome: explainHandOff(end.refusal, provider, answer), hasEnded: false }
+    ;({ word } = end)
+    return null
+  }
+
+  try {
+    // The order's own page opens next, and follows it at each visit. Somebody else's order is nobody's to ask for.
+    return (await payInApp({ orderId, ask, open, ended: null })) ?? left()
+  } catch {
+    return unanswered(recoveryAction())
+  }
 }
 
 export const checkoutPointOrderWechat = (request: PointOrderCheckoutRequest): Promise<PaymentOutcome> =>
@@ -158,36 +182,24 @@ export const checkoutPointOrder = (
 ): Promise<PaymentOutcome> =>
   route === 'sandbox' ? checkoutPointOrderSandbox(request) : checkoutInWallet(route, request)
 
-export interface Reconciliation {
-  attempt: PaymentOutcome
-  /** The server's order has ended. */
-  serverTerminal: boolean
-  isAnswered: boolean
-}
-
 async function askProvider(orderId: string): Promise<unknown> {
-  const { data } = await getConsumerApiClient().request(orderPath(orderId, '/reconcile'), { method: 'POST' })
-  dropUnansweredPayment()
-  return data
+  return (await getConsumerApiClient().request(orderPath(orderId, '/reconcile'), { method: 'POST' })).data
 }
 
-/** Has the server ask the provider what became of a payment. */
-export async function reconcilePointOrder(
-  orderId: string,
-  recoveryAction: RecoveryAction = 'check-order',
-): Promise<Reconciliation> {
-  try {
-    const data = await askProvider(orderId)
-    const order = decodePointOrder(data)
-    const serverTerminal =
-      order.ok && [order.data.state, order.data.paymentState ?? ''].some((state) => ENDED.includes(state))
-    return { attempt: outcomeFromPointOrder(data, recoveryAction), serverTerminal, isAnswered: true }
-  } catch {
-    const text = '支付结果确认中，请稍后在订单记录核验，未确认前不会重复扣款。'
-    const attempt = paymentFailure('unknown-outcome', text, recoveryAction)
-    return { attempt, serverTerminal: false, isAnswered: false }
+/** Has the server ask the provider what became of a payment. `serverTerminal`: its order has ended. Fails while it can't be asked. */
+export async function reconcilePointOrder(orderId: string, recoveryAction: RecoveryAction = 'check-order') {
+  const answer = await askProvider(orderId)
+  const order = decodePointOrder(answer)
+  const { state = '', paymentState, paymentId = null } = order.ok ? order.data : {}
+  return {
+    attempt: outcomeFromPointOrder(answer, recoveryAction),
+    serverTerminal: [state, paymentState ?? ''].some((one) => ENDED.includes(one)),
+    paymentId,
   }
 }
+
+const unanswered = (recoveryAction: RecoveryAction): PaymentFailure =>
+  paymentFailure('unknown-outcome', '支付结果确认中，请稍后在订单记录核验，未确认前不会重复扣款。', recoveryAction)
 
 /** `unavailable`: this person can't read it any more. `isGone`: the server doesn't know it, so nobody can have paid it. */
 export async function fetchPointOrder(

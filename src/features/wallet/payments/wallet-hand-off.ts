@@ -44,9 +44,8 @@ export async function openWalletApp<Word>(
   read: (answer: unknown) => Word,
 ): Promise<Word> {
   if (isPaymentOpen()) return busy
-  const runtime = paymentRuntime()
-  const isTextNeeded = runtime === 'harmony' && typeof orderInfo !== 'string'
-  return awaitPaymentCallback(read(undefined), runtime === 'android', (settle) => {
+  const isTextNeeded = paymentRuntime() === 'harmony' && typeof orderInfo !== 'string'
+  return awaitPaymentCallback(read(undefined), (settle) => {
     const answered = (answer: unknown): void => settle(read(answer))
     payInWallet({ provider, orderInfo: isTextNeeded ? JSON.stringify(orderInfo) : orderInfo }).then(answered, answered)
   })
@@ -87,7 +86,7 @@ export async function requestAlipayAppPayment(
   }
   // Another page may have opened a wallet meanwhile.
   if (isHeldUp()) return { resultStatus: '', blockedReason: 'payment-in-progress' }
-  return awaitPaymentCallback<AlipayPaymentAnswer>({ resultStatus: '' }, paymentRuntime() === 'android', (settle) => {
+  return awaitPaymentCallback<AlipayPaymentAnswer>({ resultStatus: '' }, (settle) => {
     lastEnvironment = environment
     openCalls += 1
     const answered = (...values: unknown[]): void => {

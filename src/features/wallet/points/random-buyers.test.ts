@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { parseQuery } from '@/lib/query'
 import { openBuyerPhone, spoilOrderNote } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
+import { awaitBuyer, linger, stayMs, visitAnyhow } from '../../../../tests/support/lingering-buyer'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import {
   isContent,
@@ -104,12 +105,12 @@ async function buyAtRandom(seed: number) {
   }
 
   for (let step = 0; step < 40; step += 1) {
-    phone.pose.wallet = chance.pick(['pays', 'pays', 'cancels', 'fails', 'leaves']) ?? 'pays'
-    phone.pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
+    visitAnyhow(phone.pose, chance)
     if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
     const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, payLater, payLater, restart, spoilNote])
     await deed?.()
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
+    await awaitBuyer()
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
   }
 
@@ -118,6 +119,7 @@ async function buyAtRandom(seed: number) {
   if (chance.isIn(0.5)) await payLater()
   await pass(200_000)
   await phone.call('/dev/finance', { skipSeconds: 86_400 })
+  linger(phone.pose, chance)
   if (!isContent(buyer)) walk.restart()
   /** A buyer who has paid is told so without another press. */
   let isLed = true
@@ -125,7 +127,7 @@ async function buyAtRandom(seed: number) {
     await pass(3000)
     const isBuying = walk.top().sells()
     void walk.top().presses()[0]?.()
-    await pass(10_000)
+    await pass(stayMs(phone.pose) + 10_000)
     isLed &&= !isBuying || mayRepeat || isContent(buyer)
   }
   // Has the server hear of what was paid for orders that nobody looks at any more.

@@ -79,7 +79,7 @@ afterEach(() => {
 })
 
 const pay = (request: Partial<OrderCheckout> = {}) =>
-  checkoutProductionOrder({ orderId: ' o ', route: 'wechat', expectedAmountMinor: 900, ...request })
+  checkoutProductionOrder({ orderId: ' o ', route: 'wechat', expectedAmountMinor: 900, ended: null, ...request })
 
 const UNCLEAR = '支付结果暂未确认，请查询订单状态。'
 const cases: [name: string, server: object, request: Partial<OrderCheckout>, told: string, opened: number][] = [

@@ -39,9 +39,12 @@ function explainCheckout(error: unknown, orderId: string): OrderPaymentFailure {
     : explainPayment(error, orderId)
 }
 
+/** A paid order is soon accepted. */
+const PAID = ['paid', 'accepted', 'in_production', 'delivered']
+
 /** What the server says of an order, once it was asked to be paid. */
 const productionOutcomeFromOrder = (reply: unknown, orderId: string): OrderPayment =>
-  readOrderPayment(reply, orderId, '承制订单已支付。')
+  readOrderPayment(reply, orderId, '承制订单已支付。', PAID)
 
 const production: PayableKind = {
   path: '/api/v1/production-orders',

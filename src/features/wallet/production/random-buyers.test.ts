@@ -7,6 +7,7 @@ import { openPage, pressBack } from '@/platform/page-host'
 import { messages } from '@/platform/messages/message-state'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
+import { awaitBuyer, linger, stayMs, visitAnyhow } from '../../../../tests/support/lingering-buyer'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
@@ -165,12 +166,12 @@ async function buyAtRandom(seed: number) {
   }
 
   for (let step = 0; step < 40; step += 1) {
-    phone.pose.wallet = chance.pick(['pays', 'pays', 'cancels', 'fails', 'leaves']) ?? 'pays'
-    phone.pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
+    visitAnyhow(phone.pose, chance)
     if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
     const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, payLater, restart, restart])
     await deed?.()
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
+    await awaitBuyer()
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
   }
 
@@ -178,6 +179,7 @@ async function buyAtRandom(seed: number) {
   for (const question of messages.state.modals) question.answer('cancelled')
   Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after' })
   await pass(200_000)
+  linger(phone.pose, chance)
   if (!shop.isTold()) shop.restart()
   /** A buyer who has paid is told so without another press. */
   let isLed = true
@@ -188,7 +190,7 @@ async function buyAtRandom(seed: number) {
     await pass(1000)
     messages.state.modals[0]?.choices[0]?.choose()
     messages.state.modals[0]?.answer('confirmed')
-    await pass(10_000)
+    await pass(stayMs(phone.pose) + 10_000)
     isLed &&= !isBuying || shop.isTold()
   }
   const { payments, productions } = await phone.readBooks()

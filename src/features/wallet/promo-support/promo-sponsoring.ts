@@ -9,7 +9,7 @@ import {
   type PaymentMethodOption,
 } from '../payments/payment-methods'
 import { fetchPaymentCapability, resolvePaymentRoute } from '../payments/payment-route'
-import { isPaymentOpen, isPaymentOverdue } from '../payments/payment-wait'
+import { isPaymentOpen } from '../payments/payment-wait'
 import { isWalletPaymentClient } from '../payments/wallet-hand-off'
 import {
   createPromoSponsorshipOrder,
@@ -130,9 +130,7 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
     sponsorOrder.value = order
     stage.value = 'result'
     if (!isPaying) return
-    // A wallet that owes its answer for an earlier order lets no other one open before the server was asked.
-    const payable = isPaymentOverdue() ? await reconcileSponsorshipOrder(order.orderId, true) : order
-    const wasOpened = await resumeSponsorshipPayment(payable, capability.value, () => isCurrent(one))
+    const wasOpened = await resumeSponsorshipPayment(order, capability.value, () => isCurrent(one))
     if (!wasOpened || !isCurrent(one)) return
     const settled = await reconcileSponsorshipOrder(order.orderId)
     markSponsored(one, settled)

@@ -3,7 +3,6 @@ import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode } from '@/lib/decode'
 import { createUuid } from '@/platform/random'
-import { dropUnansweredPayment } from '../payments/payment-wait'
 import type { WalletProvider } from '../payments/wallets'
 import { sponsorshipOrderSchema, type SponsorshipOrder } from './sponsorship-order'
 
@@ -78,7 +77,6 @@ export async function reconcileSponsorshipOrder(orderId: string, resume = false)
   const path = `/api/v1/promo-sponsorships/${encodeURIComponent(orderId)}/reconcile${resume ? '?resume=true' : ''}`
   const order = decode(sponsorshipOrderSchema, await promoSupportRequest(path, 'POST'))
   if (order.orderId !== orderId) throw new Error(MISMATCH)
-  dropUnansweredPayment()
   return order
 }
 

@@ -45,7 +45,8 @@ export async function resumeSponsorshipPayment(
   isActive: () => boolean,
 ): Promise<boolean> {
   const provider = sponsorshipResumeChannel(order, capability)
-  const { orderId, clientAction } = order
+  if (!provider) return false
+  const { clientAction } = order
   const { fundsScope } = capability
-  return provider !== null && (await handOffOrder({ orderId, provider, clientAction, fundsScope, isActive })) === null
+  return 'word' in (await handOffOrder({ provider, clientAction, fundsScope, isActive }))
 }

@@ -94,6 +94,7 @@ export async function promoteWork(wish: PromotionWish): Promise<PromotionEnd> {
     orderId,
     route,
     isActive,
+    ended: null,
     expectedAmountMinor: pack.amountMinor,
     expectedFundsScope: fundsScope ?? undefined,
   })

@@ -128,15 +128,22 @@ it.each<[name: string, server: object, route: 'alipay' | 'wechat' | 'sandbox', t
   ],
 ])('pays for a promotion: %s', async (_name, server, route, message, times) => {
   Object.assign(answers, server)
-  expect(await checkoutPromotionOrder({ orderId: 'o', route })).toMatchObject({ message })
+  expect(await checkoutPromotionOrder({ ended: null, orderId: 'o', route })).toMatchObject({ message })
   expect(opened).toBe(times)
 })
 
 it('takes no real money', async () => {
   const real = { ...ALIPAY, mode: 'alipay', fundsScope: 'real', zeroRealFunds: false }
   answers['provider-capability'] = real
-  expect(await checkoutPromotionOrder({ orderId: 'o', route: 'alipay' })).toMatchObject({ kind: 'blocked_by_env' })
-  const changed = await checkoutPromotionOrder({ orderId: 'o', route: 'alipay', expectedFundsScope: 'sandbox' })
+  expect(await checkoutPromotionOrder({ ended: null, orderId: 'o', route: 'alipay' })).toMatchObject({
+    kind: 'blocked_by_env',
+  })
+  const changed = await checkoutPromotionOrder({
+    ended: null,
+    orderId: 'o',
+    route: 'alipay',
+    expectedFundsScope: 'sandbox',
+  })
   expect(changed.message).toBe('支付环境已更新，请确认最新提示后再试。')
   expect(asked.map(([name]) => name)).toEqual(['provider-capability', 'provider-capability'])
 })

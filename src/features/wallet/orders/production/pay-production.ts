@@ -26,9 +26,18 @@ async function chooseWay(capability: PaymentProviderCapability, isActive: () => 
   return { route }
 }
 
+export interface PendingProduction {
+  orderId: string
+  /** In fen. 0: there is nothing to pay, only to confirm. */
+  amountMinor: number
+  isActive(): boolean
+  /** Hears that a payment has ended which was still open when its buyer came back. */
+  ended(): void
+}
+
 /** Pays for an order that waits for it, or confirms one that costs nothing. Gives what there is to say; '' when all is well. */
-export async function payProduction(orderId: string, amountMinor: number, isActive: () => boolean): Promise<string> {
-  const order = { orderId, expectedAmountMinor: amountMinor, isActive }
+export async function payProduction({ orderId, amountMinor, isActive, ended }: PendingProduction): Promise<string> {
+  const order = { orderId, expectedAmountMinor: amountMinor, isActive, ended }
   if (amountMinor === 0) {
     const confirmed = await checkoutProductionOrder({ ...order, route: 'none' })
     if (confirmed.ok) return ''

@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
 import type { Pose } from '../../../../../dev/posed-phone/pose'
@@ -124,6 +125,25 @@ it('tells nobody else what was paid, and its buyer as soon as they are back', as
   await phone.signInAs('linwan')
   await pass(100)
   expect([page.says(), await countPaid()]).toEqual([['已付款', ''], 1])
+})
+
+it('takes no money for a story that is filmed under another order', async () => {
+  const page = await openOrder()
+  const { sourceVersionId } = page.view.value.item?.production ?? {}
+  const client = getConsumerApiClient()
+  const request = client.request.bind(client)
+  vi.spyOn(client, 'request').mockImplementation(async (path, options) => {
+    const items = [{ orderId: 'film', state: 'delivered', sourceVersionId }]
+    const reply = await request(path, options)
+    return path.startsWith('/api/v1/production-orders?') ? { ...reply, data: { items } } : reply
+  })
+  await page.press('pay')
+  expect([page.view.value, await countPaid()]).toMatchObject([
+    { filmed: true, actionMessage: '这部故事已有视频订单，无需再次付款，可以取消这笔订单。' },
+    0,
+  ])
+  await page.press('cancel')
+  expect(isOrderedAnew()).toBe(true)
 })
 
 it('confirms an order that costs nothing, without a wallet', async () => {

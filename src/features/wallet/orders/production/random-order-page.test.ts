@@ -3,6 +3,7 @@ import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
 import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
 import { createChance, seedsOr } from '../../../../../tests/support/chance'
+import { awaitBuyer, visitAnyhow } from '../../../../../tests/support/lingering-buyer'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { useProductionOrder } from './use-production-order'
 
@@ -76,14 +77,14 @@ async function pressAtRandom(seed: number) {
   const usual = [deeds.pay, deeds.pay, deeds.cancel, deeds.answer, deeds.answer, deeds.answer]
 
   for (let step = 0; step < 30 && !isOver(); step += 1) {
-    phone.pose.wallet = chance.pick(['pays', 'cancels', 'fails', 'leaves']) ?? 'pays'
-    phone.pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
+    visitAnyhow(phone.pose, chance)
     const does = chance.pick(['drop-answer', 'drop-request'] as const) ?? 'drop-answer'
     const path = chance.pick(['/api/v1/production-orders/*', '/api/v1/finance/*']) ?? ''
     if (chance.isIn(0.35)) await phone.fail({ path, does, times: 1 })
     const deed = chance.pick(chance.isIn(0.7) ? usual : Object.values(deeds))
     await Promise.resolve(deed?.())
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
+    await awaitBuyer()
   }
 
   // With a good network the page says by itself how things stand, and can be used again.

@@ -7,6 +7,7 @@ import { isPaymentOpen } from '../../payments/payment-wait'
 import { cancelProductionOrder } from '../../production/production-orders'
 import { noteProductionTold } from '../../production/production-told'
 import { isProductionOrderCancelled } from '../../production/production-terms'
+import { findStoryProduction } from '../../production/story-production'
 import { loadOrderDetail } from '../order-detail'
 import type { ProductionOrderDetail } from '../production-detail'
 import { useOrderPage } from '../use-order-page'
@@ -34,6 +35,8 @@ export function useProductionOrder() {
   /** What was done may have changed the order, so it has to be read before anything else. */
   const mustRead = shallowRef(false)
   const actionMessage = shallowRef('')
+  /** Under another order. Older versions of the app have sold a story twice: this one can only be cancelled. */
+  const isFilmed = shallowRef(false)
   /** Asked for, and not known to have happened. It outlives a visit. */
   let cancelling: { isWaiting: boolean } | null = null
 
@@ -56,7 +59,10 @@ export function useProductionOrder() {
       actionMessage.value = ''
     }
     if (next && !step.value) void settleCancelling(next)
-    if (next && !next.production.canCancelPending) void noteProductionTold(next.id)
+    if (!next || next.production.canCancelPending) return
+    // What was said of its payment is over.
+    actionMessage.value = ''
+    void noteProductionTold(next.id)
   }
 
   async function settleCancelling(read: ProductionOrderDetail): Promise<void> {
@@ -98,10 +104,23 @@ export function useProductionOrder() {
     }
   }
 
+  /** Why nothing may be paid for the story; '' when nothing stands in the way. */
+  async function findObstacle(): Promise<string> {
+    const { storyAssetId, sourceVersionId } = order.value?.production ?? {}
+    const production = await findStoryProduction({ assetId: storyAssetId ?? '', versionId: sourceVersionId ?? null })
+    if (production.state === 'error') return '视频制作状态暂不可用，请重试。'
+    isFilmed.value = production.state === 'blocked' && production.film.orderId !== orderId
+    return isFilmed.value ? '这部故事已有视频订单，无需再次付款，可以取消这笔订单。' : ''
+  }
+
+  /** The buyer has looked back into the app before they paid. */
+  const ended = (): void => void page.load({ isForced: true })
+
   async function pay(amountMinor: number, isActive: () => boolean): Promise<Outcome> {
     cancelling = null
     try {
-      return { line: await payProduction(orderId, amountMinor, isActive) }
+      const obstacle = await findObstacle()
+      return { line: obstacle || (await payProduction({ orderId, amountMinor, isActive, ended })) }
     } catch {
       return { line: UNKNOWN }
     }
@@ -157,6 +176,7 @@ export function useProductionOrder() {
       step: step.value,
       actionNeedsRead: mustRead.value,
       actionMessage: actionMessage.value,
+      filmed: isFilmed.value,
       viewOnly: isViewOnly,
     })),
     ways: {

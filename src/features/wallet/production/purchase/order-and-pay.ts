@@ -4,7 +4,7 @@ import { showModal } from '@/platform/messages'
 import { openPage, redirectPage } from '@/platform/page-host'
 import { createUuid } from '@/platform/random'
 import type { CheckoutRoute } from '../../payments/order-checkout'
-import { isOrderAccessLost } from '../../payments/order-payment'
+import { isOrderAccessLost, type OrderPayment } from '../../payments/order-payment'
 import type { FundsScope } from '../../payments/payment-record'
 import { readPaymentCapability } from '../../payments/payment-route'
 import { isPaymentOpen } from '../../payments/payment-wait'
@@ -181,6 +181,7 @@ export function createOrdering(
       expectedFundsScope,
       expectedAmountMinor: pack.amountMinor,
       isActive: () => isCurrent() && (isShown() || isPaymentOpen()),
+      ended: (late) => void tellEnd(orderId, late),
     })
     if (!isCurrent()) return
     if (payment.ok) {
@@ -192,6 +193,15 @@ export function createOrdering(
     const isHalted = isExpired || payment.kind === 'price-changed'
     core.hold({ id: payment.orderId ?? orderId, stage: isHalted ? 'halted' : 'made', isExpired })
     core.warn(payment.message)
+  }
+
+  /** The buyer has looked back into the app before they paid. What is bought here by now comes first: the note leads to the other. */
+  async function tellEnd(orderId: string, payment: OrderPayment): Promise<void> {
+    if (state.order?.id !== orderId || state.isSubmitting) return
+    if (!payment.ok) return quotes.read({ isRefresh: true })
+    core.hold({ id: orderId, stage: 'paid', isExpired: false })
+    core.clearNotice()
+    await openOrder()
   }
 
   /**

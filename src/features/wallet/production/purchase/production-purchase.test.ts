@@ -63,6 +63,16 @@ const lost = (path: string, does: 'drop-answer' | 'drop-request', method = 'POST
   times: 1,
 })
 
+/** From now on the server lists this one order. */
+function listFilm(order: object): void {
+  const client = getConsumerApiClient()
+  const request = client.request.bind(client)
+  vi.spyOn(client, 'request').mockImplementation(async (path, options) => {
+    const reply = await request(path, options)
+    return path.startsWith(`${ORDERS}?`) ? { ...reply, data: { items: [order], nextCursor: null } } : reply
+  })
+}
+
 it('leads whoever has paid to their order by itself', async () => {
   const page = await openPurchase()
   expect(page.view()).toMatchObject({ selectedVersionId: VERSION, canPay: true, errorMessage: '', loading: false })
@@ -111,13 +121,7 @@ it('asks before it sells a story that an order without a name may stand for', as
   openPageSetup(useProductionOutcome, { orderId: (await phone.readBooks()).productions[0]?.orderId ?? '' })
   await pass(100)
   closePageSetups()
-  const client = getConsumerApiClient()
-  const request = client.request.bind(client)
-  vi.spyOn(client, 'request').mockImplementation(async (path, options) => {
-    const reply = await request(path, options)
-    const isList = path.startsWith(`${ORDERS}?`)
-    return isList ? { ...reply, data: { items: [{ orderId: 'old', state: 'paid' }], nextCursor: null } } : reply
-  })
+  listFilm({ orderId: 'old', state: 'paid' })
   const page = await openPurchase()
   expect(page.view()).toMatchObject({ canPay: true, errorMessage: '' })
   messages.setDrawn(true)
@@ -204,6 +208,24 @@ it('sells anew once the order that it holds was cancelled on another page', asyn
   phone.pose.wallet = 'pays'
   await page.buy()
   expect(await readStates()).toEqual(['cancelled', 'paid'])
+})
+
+it('tells that the last order was cancelled, and sells what is chosen now', async () => {
+  phone.pose.wallet = 'cancels'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  const orderId = (await phone.readBooks()).productions[0]?.orderId ?? ''
+  await phone.call(`${ORDERS}/${orderId}/cancel`, { reason: 'buyer_cancelled', expectedState: 'awaiting_payment' })
+  const page = await openPurchase()
+  expect(page.view()).toMatchObject({ message: '上次的承制订单已取消。', errorMessage: '', canPay: true })
+})
+
+it('sells no story that is filmed already, although an earlier order for it still waits', async () => {
+  phone.pose.wallet = 'cancels'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  listFilm({ orderId: 'film', state: 'delivered', sourceVersionId: VERSION })
+  expect((await openPurchase()).view()).toMatchObject({ orderId: 'film', filming: true, canPay: false })
 })
 
 it('stands on an order that waits already, and sells nothing beside it', async () => {

@@ -52,14 +52,15 @@ export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) 
 
   async function readPrices(wanted: StoryVersion, isCurrent: () => boolean): Promise<void> {
     const key = ownSubmissionKey(state.capability.fundsScope)
-    if (key && (await recovery.recoverAt(key, wanted))) return
-    if (!isCurrent()) return
     const asked = fetchProductionQuote(wanted.versionId)
     // Nobody hears its failure when the story turns out to be filmed already.
     asked.catch(() => undefined)
+    // The film comes before any note: older versions have sold a story twice.
     const production = await findStoryProduction({ assetId: wanted.storyId, versionId: wanted.versionId })
     if (!isCurrent()) return
     if (production.state === 'blocked') return core.holdFilm(production.film)
+    if (key && (await recovery.recoverAt(key, wanted))) return
+    if (!isCurrent()) return
     const quote = await asked
     if (!isCurrent()) return
     if (production.state === 'error') throw new Error('production_orders_unreadable')
@@ -77,12 +78,14 @@ export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) 
     }
     // The order that the page still holds is over: an open one would have been found above.
     if (state.order) core.forgetOrder()
+    const lastEnd = recovery.takeLastEnd()
     const entry = state.wish?.entry
     const isSamePrice = entry !== undefined && isQuotedAs(entry, quote)
     core.showQuote(quote, findPackageId(quote, isSamePrice ? entry.packageId : state.packageId))
     if (quote.packages.length === 0) {
       core.tell(quote.quantity === null ? '这个故事版本的预计制作量待估算，暂时无法购买。' : '暂时无法给这个故事报价。')
     } else if (entry && !isSamePrice) core.tell('报价已更新，请核对后再下单。')
+    else if (lastEnd) core.tell(lastEnd)
   }
 
   async function explain(error: unknown, wanted: StoryVersion, isRefresh: boolean): Promise<void> {

@@ -3,7 +3,8 @@ import { apiBaseUrl } from '@/api/service-runtime'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { whileSame } from '@/lib/while-same'
 import type { FundsScope } from '../../payments/payment-record'
-import { findProductionOrderByIdempotencyKey, readProductionOrderStatus } from '../production-orders'
+import { findOrderEnd } from '../order-end'
+import { findProductionOrderByIdempotencyKey } from '../production-orders'
 import {
   findProductionSubmission,
   ownSubmissionKey,
@@ -11,7 +12,6 @@ import {
   saveProductionSubmission,
   type ProductionSubmission,
 } from '../production-submissions'
-import { isProductionOrderCancelled } from '../production-terms'
 import type { PurchaseCore } from './purchase-core'
 import type { PurchaseOf, StoryVersion } from './purchase-record'
 
@@ -32,6 +32,8 @@ export type OrderRecovery = ReturnType<typeof createOrderRecovery>
 export function createOrderRecovery(core: PurchaseCore, replacedOrderId: string) {
   const state: PurchaseOf<'wish' | 'lookedUp' | 'foundOrders'> = core.state
   let newest = 0
+  /** Of the last order, until its buyer has been told. */
+  let lastEnd = ''
   const begin = (): (() => boolean) => {
     newest += 1
     return whileSame(core.capture(), () => newest)
@@ -61,28 +63,29 @@ export function createOrderRecovery(core: PurchaseCore, replacedOrderId: string)
       const orderId = await findProductionOrderByIdempotencyKey(entry.idempotencyKey)
       if (!isCurrent()) return true
       forgetFound()
-      const isReplaced = orderId !== null && orderId === replacedOrderId && (await isCancelled(orderId))
+      const end = orderId === null ? null : await findOrderEnd(orderId)
       if (!isCurrent()) return true
-      if (isReplaced === null) {
+      const isReplaced = orderId !== null && orderId === replacedOrderId
+      if (isReplaced && end?.kind === 'unread') {
         core.warn('暂时无法核对原订单，请重试查询。')
         return true
       }
       state.wish = { key, entry, isUnresolved: false }
-      if (isReplaced) forgetWish()
-      if (isReplaced || orderId === null) return false
-      holdFound(orderId, entry)
+      if (orderId === null) return false
+      if (end?.kind === 'over') {
+        forgetWish()
+        // Its buyer has just cancelled the replaced one.
+        if (!isReplaced) lastEnd = `上次的承制订单${end.label}。`
+        return false
+      }
+      if (end?.kind === 'paid') core.holdFilm({ orderId, label: `视频${end.label}` })
+      else holdFound(orderId, entry)
     } catch (error) {
       if (!isCurrent()) return true
       if (isRefused(error)) core.startOver(GONE)
       else core.warn(UNCLEAR)
     }
     return true
-  }
-
-  /** Null when that can't be read. */
-  async function isCancelled(orderId: string): Promise<boolean | null> {
-    const order = await readProductionOrderStatus(orderId)
-    return order && isProductionOrderCancelled(order)
   }
 
   function holdFound(orderId: string, { sourceVersionId }: ProductionSubmission): void {
@@ -160,6 +163,12 @@ export function createOrderRecovery(core: PurchaseCore, replacedOrderId: string)
       return key ? recoverAt(key, wanted) : findAll(wanted)
     },
     forgetFound,
+    /** What became of the last order; '' when there is nothing to tell. */
+    takeLastEnd(): string {
+      const text = lastEnd
+      lastEnd = ''
+      return text
+    },
     /** It is known now which funds are in use. */
     keepFoundIn(fundsScope: FundsScope): void {
       state.foundOrders = state.foundOrders.filter((one) => one.fundsScope === fundsScope)

@@ -1,0 +1,112 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { parseQuery } from '@/lib/query'
+import { messages } from '@/platform/messages/message-state'
+import { pageNavigator } from '@/platform/page-host/host'
+import type { PosedSystem } from '../../../dev/posed-phone/pose'
+import { openBuyerPhone } from '../../../tests/support/buyer-phone'
+import { stayMs } from '../../../tests/support/lingering-buyer'
+import { closePageSetups, openPageSetup } from '../../../tests/support/page-setup'
+import { useProductionOrder } from './orders/production/use-production-order'
+import { usePointsOutcome } from './points/outcome/use-points-outcome'
+import { usePointsPurchase } from './points/purchase/use-points-purchase'
+import { useProductionPurchase } from './production/purchase/use-production-purchase'
+
+type Phone = Awaited<ReturnType<typeof openBuyerPhone>>
+let phone: Phone
+let opened: string[]
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  messages.setDrawn(true)
+  opened = []
+  vi.spyOn(pageNavigator, 'run').mockImplementation(async (call) => {
+    if (call.kind !== 'back') opened.push(call.url)
+    return { ok: true }
+  })
+})
+afterEach(async () => {
+  closePageSetups()
+  messages.setDrawn(false)
+  await pass(100_000)
+  phone.close()
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+/** A page that is hidden whenever another app covers it. */
+async function show<Result>(setup: () => Result, query: Record<string, string> = {}): Promise<Result> {
+  const page = openPageSetup(setup, query)
+  page.followApp()
+  await pass(200)
+  return page.result
+}
+
+interface Sale {
+  name: string
+  as: string
+  /** Opens the sale, presses "pay", and gives what its buyer reads later on. */
+  pay(): Promise<() => string | undefined>
+  paid: string
+}
+const SALES: readonly Sale[] = [
+  {
+    name: 'a production',
+    as: 'heqingshan',
+    paid: '/pages/me/pro-production-success',
+    async pay() {
+      const { ways } = await show(useProductionPurchase, { sourceVersionId: 'told-sewing-machine-v1' })
+      void ways.submit()
+      return () => opened.at(-1)?.split('?')[0]
+    },
+  },
+  {
+    name: "a production on its order's page",
+    as: 'linwan',
+    paid: '已付款',
+    async pay() {
+      const { ways, view } = await show(useProductionOrder, { id: 'production-awaiting' })
+      void ways.pay()
+      await pass(200)
+      messages.state.modals[0]?.choices[0]?.choose()
+      messages.state.modals[0]?.answer('confirmed')
+      return () => view.value.item?.status
+    },
+  },
+  {
+    name: 'points',
+    as: 'chenmo',
+    paid: '积分已到账',
+    async pay() {
+      const sale = await show(usePointsPurchase)
+      void sale.pay()
+      while (opened.length === 0) await pass(500)
+      const { view } = await show(usePointsOutcome, parseQuery(opened[0]?.split('?')[1]))
+      return () => view.value.heading
+    },
+  },
+]
+const SYSTEMS: readonly PosedSystem[] = ['android', 'ios', 'harmony']
+const STAYS = [
+  { walletLooks: 0, walletSeconds: 200 },
+  { walletLooks: 1, walletSeconds: 3 },
+  { walletLooks: 1, walletSeconds: 60 },
+  { walletLooks: 2, walletSeconds: 200 },
+]
+const CASES = SALES.flatMap((sale) =>
+  SYSTEMS.filter((system) => sale.name !== 'points' || system !== 'ios').flatMap((system) =>
+    STAYS.map((stay) => ({ ...sale, system, stay, away: JSON.stringify(stay) })),
+  ),
+)
+
+it.each(CASES)(
+  'tells whoever takes their time that it is paid: $name, $system, $away',
+  async ({ as, system, stay, pay, paid }) => {
+    phone = await openBuyerPhone(as)
+    Object.assign(phone.pose, { ...stay, system, walletAnswer: 'never' })
+    await phone.call('/dev/finance', { funding: 'multi' })
+    const read = await pay()
+    await pass(stayMs(stay) + 5000)
+    expect(read()).toBe(paid)
+  },
+)
