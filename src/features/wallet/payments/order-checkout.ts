@@ -1,6 +1,7 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
+import { askProvider } from './ask-provider'
 import { handOffOrder, type HandOffRefusal } from './order-hand-off'
 import {
   hasOrderEnded,
@@ -43,11 +44,7 @@ export interface PayableKind {
   explainReconcile(error: unknown, orderId: string): OrderPaymentFailure
 }
 
-const post = async (kind: PayableKind, orderId: string, step: string, body?: object): Promise<unknown> => {
-  const path = `${kind.path}/${encodeURIComponent(orderId)}/${step}`
-  const options = body ? { method: 'POST', body: JSON.stringify(body) } : { method: 'POST' }
-  return (await getConsumerApiClient().request(path, options)).data
-}
+const pathOf = ({ path }: PayableKind, orderId: string): string => `${path}/${encodeURIComponent(orderId)}`
 
 type Standing = OrderStanding<OrderPayment>
 
@@ -60,14 +57,13 @@ const readStanding = (kind: PayableKind, orderId: string, answer: unknown): Stan
 /** Nothing was paid for now. */
 const unpaid = (outcome: OrderPayment): Standing => ({ outcome, hasEnded: false })
 
-/** Has the server ask the provider what became of the payment. */
-const askProvider = async (kind: PayableKind, orderId: string): Promise<Standing> =>
-  readStanding(kind, orderId, await post(kind, orderId, 'reconcile'))
+const ask = async (kind: PayableKind, orderId: string): Promise<Standing> =>
+  readStanding(kind, orderId, await askProvider(pathOf(kind, orderId)))
 
-/** The same. Never fails. */
+/** Has the server ask the provider what became of the payment. Never fails. */
 export async function reconcileOrder(kind: PayableKind, orderId: string): Promise<OrderPayment> {
   try {
-    return (await askProvider(kind, orderId)).outcome
+    return (await ask(kind, orderId)).outcome
   } catch (error) {
     return kind.explainReconcile(error, orderId)
   }
@@ -82,7 +78,7 @@ export async function checkoutOrder(kind: PayableKind, request: OrderCheckout): 
   const isSameBuyer = captureSessionCurrency()
   const payment = {
     orderId,
-    ask: () => askProvider(kind, orderId),
+    ask: () => ask(kind, orderId),
     open: () => openCheckout(kind, { ...request, orderId }, isSameBuyer),
     ended: request.ended,
   }
@@ -112,14 +108,14 @@ async function openCheckout(
 
   let answer: Readonly<Record<string, unknown>>
   try {
-    const data = orderInAnswer(
-      await post(kind, orderId, 'checkout', {
-        channel: route,
-        expectedFundsScope: capability?.fundsScope ?? undefined,
-        expectedAmountMinor: request.expectedAmountMinor,
-      }),
-    )
-    answer = isObjectRecord(data) ? data : {}
+    const body = JSON.stringify({
+      channel: route,
+      expectedFundsScope: capability?.fundsScope ?? undefined,
+      expectedAmountMinor: request.expectedAmountMinor,
+    })
+    const path = `${pathOf(kind, orderId)}/checkout`
+    const order = orderInAnswer((await getConsumerApiClient().request(path, { method: 'POST', body })).data)
+    answer = isObjectRecord(order) ? order : {}
   } catch (error) {
     return unpaid(kind.explainCheckout(error, orderId))
   }

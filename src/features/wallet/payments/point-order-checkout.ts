@@ -2,6 +2,7 @@ import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
+import { askProvider } from './ask-provider'
 import { handOffOrder, type HandOffRefusal } from './order-hand-off'
 import { payInApp, type OrderStanding } from './pay-in-app'
 import { paymentChannelOf, type PaymentProviderCapability } from './payment-capability'
@@ -182,13 +183,9 @@ export const checkoutPointOrder = (
 ): Promise<PaymentOutcome> =>
   route === 'sandbox' ? checkoutPointOrderSandbox(request) : checkoutInWallet(route, request)
 
-async function askProvider(orderId: string): Promise<unknown> {
-  return (await getConsumerApiClient().request(orderPath(orderId, '/reconcile'), { method: 'POST' })).data
-}
-
 /** Has the server ask the provider what became of a payment. `serverTerminal`: its order has ended. Fails while it can't be asked. */
 export async function reconcilePointOrder(orderId: string, recoveryAction: RecoveryAction = 'check-order') {
-  const answer = await askProvider(orderId)
+  const answer = await askProvider(orderPath(orderId))
   const order = decodePointOrder(answer)
   const { state = '', paymentState, paymentId = null } = order.ok ? order.data : {}
   return {
@@ -209,7 +206,9 @@ export async function fetchPointOrder(
   const id = orderId.trim()
   if (!id) return { ok: false, unavailable: true }
   try {
-    const data = isReconciling ? await askProvider(id) : (await getConsumerApiClient().request(orderPath(id))).data
+    const data = isReconciling
+      ? await askProvider(orderPath(id))
+      : (await getConsumerApiClient().request(orderPath(id))).data
     const order = decodePointOrder(data)
     return order.ok && order.data.orderId === id ? order : { ok: false, unavailable: false }
   } catch (error) {

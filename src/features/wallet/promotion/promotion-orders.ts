@@ -1,8 +1,9 @@
 import * as v from 'valibot'
-import { failureFacts, isAccessRefused, isRefusal } from '@/api/api-client-error'
+import { isAccessRefused, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode, filledText, positiveInteger, readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { askProvider, isOrderGone } from '../payments/ask-provider'
 import { orderInAnswer } from '../payments/order-payment'
 import { isPromotionOver } from './promotion-note'
 
@@ -100,27 +101,10 @@ export interface PromotionStanding {
   amountMinor?: number
 }
 
-/** Where the server refuses to ask the provider, it still tells what it has heard. */
-async function askOrder(orderId: string): Promise<unknown> {
-  const client = getConsumerApiClient()
-  const path = `/api/v1/promotion-orders/${encodeURIComponent(orderId)}`
-  const asked = client.request(`${path}/reconcile`, { method: 'POST' }).catch((error) => {
-    if (isRefusal(error) && !isOver(error)) return client.request(path)
-    throw error
-  })
-  return orderInAnswer((await asked).data)
-}
-
-/** At its old price nobody can pay it any more. */
-const isOver = (error: unknown): boolean => {
-  const { status, serverCode } = failureFacts(error)
-  return status === 404 || serverCode === 'payment_amount_mismatch'
-}
-
 /** How an earlier order stands, once the server has asked the provider about it. Never fails. */
 export async function readPromotionStanding(orderId: string): Promise<PromotionStanding> {
   try {
-    const order = await askOrder(orderId)
+    const order = orderInAnswer(await askProvider(`/api/v1/promotion-orders/${encodeURIComponent(orderId)}`))
     if (!isObjectRecord(order) || order.orderId !== orderId || typeof order.state !== 'string') {
       return { standing: 'unknown' }
     }
@@ -128,6 +112,6 @@ export async function readPromotionStanding(orderId: string): Promise<PromotionS
     const standing = order.state === 'paid' ? 'paid' : isPromotionOver(order.state) ? 'over' : 'open'
     return { standing, ...(typeof priceCnyMinor === 'number' && { amountMinor: priceCnyMinor }) }
   } catch (error) {
-    return { standing: isOver(error) ? 'over' : 'unknown' }
+    return { standing: isOrderGone(error) ? 'over' : 'unknown' }
   }
 }
