@@ -1,12 +1,13 @@
 import { onScopeDispose, readonly, ref } from 'vue'
 import { whileSame } from '@/lib/while-same'
 import { getAccountState } from './account-state'
+import { getConsumerLoginIdentity } from './login-identity'
 import { hasConsumerSession } from './session-guard'
 import { captureSessionCurrency, subscribeSessionChanges } from './session-currency'
 
 export interface VisitorPage {
-  /** Reads again, in place: what stands stays until the answer is there. */
-  read(): void
+  /** Reads again, in place: what stands stays until the answer is there. Not needed where everybody sees the same. */
+  read?(): void
   /** Somebody has left, or somebody else has come. Nothing that was theirs may stay. */
   forget(): void
 }
@@ -17,10 +18,9 @@ export interface VisitorPage {
  * answer that was asked for before counts no more: `captureSessionCurrency` tells. Call it in a setup.
  */
 export function useVisitor({ read, forget }: VisitorPage) {
-  const { getAccountId } = getAccountState()
   const isKnown = ref(hasConsumerSession())
   let isSameSession = captureSessionCurrency()
-  let person = getAccountId()
+  let person = readPerson()
   let isReadPlanned = false
   let departures = 0
   let isOver = false
@@ -30,7 +30,7 @@ export function useVisitor({ read, forget }: VisitorPage) {
     if (isSameSession()) return
     isSameSession = captureSessionCurrency()
     const earlier = person
-    person = getAccountId()
+    person = readPerson()
     if (earlier !== null && earlier !== person) {
       departures += 1
       forget()
@@ -47,7 +47,7 @@ export function useVisitor({ read, forget }: VisitorPage) {
   /** Several things change when somebody signs in. */
   function readOnce(): void {
     isReadPlanned = false
-    if (!isOver) read()
+    if (!isOver) read?.()
   }
 
   return {
@@ -60,3 +60,6 @@ export function useVisitor({ read, forget }: VisitorPage) {
     capture: (): (() => boolean) => whileSame(() => departures),
   }
 }
+
+/** The session may know already who it is. */
+const readPerson = (): string | null => getConsumerLoginIdentity()?.userId ?? getAccountState().getAccountId()

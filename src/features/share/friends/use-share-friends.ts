@@ -229,11 +229,10 @@ export function useShareFriends(props: NativeShareProps, session: ShareSession, 
   }
 
   /** Nobody else may see these friends. */
-  function leaveAccount(isNewSession: boolean): void {
+  function leaveAccount(): void {
     friendPages.invalidate()
     request += 1
-    if (isNewSession) reset()
-    else Object.assign(state, { friends: [], recent: [] })
+    reset()
   }
 
   onScopeDispose(() => {

@@ -120,6 +120,15 @@ it('asks a guest to sign in first', async () => {
   expect(panel.emitted('close')).toHaveLength(1)
 })
 
+it('offers to share as soon as a guest turns out to be somebody', async () => {
+  signOut()
+  const { panel } = await openPanel()
+  getConsumerSession().setSession({ accessToken: 'a' })
+  getAccountState().login('ana')
+  await flushPromises()
+  expect([panel.text().includes('复制链接'), panel.emitted('close')]).toEqual([true, undefined])
+})
+
 it('leads a guest of a page that no sign-in opens back to another one', async () => {
   getConsumerSession().clearSession()
   const opened: string[] = []

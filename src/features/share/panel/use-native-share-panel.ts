@@ -1,6 +1,5 @@
 import { onScopeDispose, readonly, shallowRef } from 'vue'
-import { consumerServiceContext } from '@/api/service-runtime'
-import { getAccountState } from '@/features/account/account-state'
+import { useVisitor } from '@/features/account/use-visitor'
 import { onHide, onShow } from '@/platform/page-host'
 import type { NativeShareProps } from './native-share-types'
 
@@ -11,8 +10,6 @@ export type NativeSharing = ReturnType<typeof useNativeSharePanel>
 /** Holds what a page shares. `PageSharePanel` shows it while there is a payload. */
 export function useNativeSharePanel() {
   const payload = shallowRef<NativeSharePayload | null>(null)
-  const account = getAccountState()
-  let accountGeneration = account.getSessionGeneration()
   let generation = 0
   let isActive = true
 
@@ -26,18 +23,10 @@ export function useNativeSharePanel() {
     leave()
   })
   onShow(() => void (isActive = true))
-  const removers = [
-    account.subscribe(() => {
-      if (account.getSessionGeneration() === accountGeneration) return
-      accountGeneration = account.getSessionGeneration()
-      leave()
-    }),
-    consumerServiceContext?.subscribe(leave),
-  ]
+  useVisitor({ forget: leave })
   onScopeDispose(() => {
     isActive = false
     leave()
-    for (const remove of removers) remove?.()
   })
 
   return {

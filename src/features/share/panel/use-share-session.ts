@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, reactive } from 'vue'
-import { captureConsumerScope, consumerServiceContext } from '@/api/service-runtime'
+import { captureConsumerScope } from '@/api/service-runtime'
 import { getAccountState } from '@/features/account/account-state'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { withInviteParam } from '@/features/referral/invite-param'
@@ -26,7 +26,7 @@ export const isUnknownOwner = (userId: string): boolean => userId === '' || user
  * One opening of the share panel: who shares, whose work it is, and the link with the sharer's invitation. A new one
  * begins with every change of the link; what still arrives for an earlier one is dropped.
  */
-export function useShareSession(props: NativeShareProps, close: () => void, onAccountChange: (isNew: boolean) => void) {
+export function useShareSession(props: NativeShareProps, close: () => void) {
   const account = getAccountState()
   const state = reactive({
     isSignedIn: hasConsumerSession(),
@@ -43,7 +43,6 @@ export function useShareSession(props: NativeShareProps, close: () => void, onAc
   })
   let generation = 0
   let contentRequest: Promise<ShareCardContent> | undefined
-  let accountGeneration = account.getSessionGeneration()
 
   const inviteLink = computed(() => withInviteParam(props.shareUrl, state.publicUserId))
   const target = computed(() => buildShareLink(inviteLink.value))
@@ -88,6 +87,7 @@ export function useShareSession(props: NativeShareProps, close: () => void, onAc
     generation += 1
     contentRequest = undefined
     const ownerId = props.ownerUserId ?? ''
+    state.accountId = account.getAccountId() ?? ''
     const isOwnWork = ownerId !== '' && ownerId === state.accountId
     Object.assign(state, { caption: '', content: undefined, publicUserId: '', isLoadingPublicId: false })
     Object.assign(state, { ownerId, isOwnWork, isOwnerConfirmed: true })
@@ -152,28 +152,7 @@ export function useShareSession(props: NativeShareProps, close: () => void, onAc
     }
   }
 
-  function leaveAccount(isNewSession: boolean): void {
-    generation += 1
-    contentRequest = undefined
-    Object.assign(state, { publicUserId: '', isLoadingPublicId: false, content: undefined })
-    onAccountChange(isNewSession)
-    if (props.visible) close()
-  }
-
-  const removers = [
-    account.subscribe(() => {
-      state.accountId = account.getAccountId() ?? ''
-      checkSignedIn()
-      if (account.getSessionGeneration() === accountGeneration) return
-      accountGeneration = account.getSessionGeneration()
-      leaveAccount(true)
-    }),
-    consumerServiceContext?.subscribe(() => leaveAccount(false)),
-  ]
-  onScopeDispose(() => {
-    generation += 1
-    for (const remove of removers) remove?.()
-  })
+  onScopeDispose(() => void (generation += 1))
 
   return {
     state,

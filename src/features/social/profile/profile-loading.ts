@@ -56,6 +56,11 @@ export function useProfileLoading(others: {
     others.reset(userId.value)
   }
 
+  function clear(): void {
+    reset()
+    phase.value = 'loading'
+  }
+
   function fail(message: string): void {
     errorMessage.value = message
     phase.value = 'error'
@@ -115,11 +120,10 @@ export function useProfileLoading(others: {
     isSameViewer: () => isSameViewer(),
     take,
     load,
-    reset,
+    clear,
     /** Begins anew, with nothing on the screen. */
     restart(): void {
-      reset()
-      phase.value = 'loading'
+      clear()
       void load()
     },
   }

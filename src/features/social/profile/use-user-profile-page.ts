@@ -1,7 +1,7 @@
-import { computed, onScopeDispose } from 'vue'
+import { computed } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
-import { subscribeSessionChanges } from '@/features/account/session-currency'
 import { navigateRequiringSession } from '@/features/account/session-guard'
+import { useVisitor } from '@/features/account/use-visitor'
 import type { ProfileWork } from '@/features/consume/content/profile-page'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { buildProfileLink } from '@/features/share/profile-link'
@@ -55,19 +55,18 @@ export function useUserProfilePage() {
     void loading.load({ mayShowKnown: true })
   })
 
-  /** A renewed session is still the same person's. A hidden page waits until it is shown. */
-  function followSession(): void {
-    if (isShown && !loading.isSameViewer()) loading.restart()
-  }
-  onScopeDispose(subscribeSessionChanges(followSession))
+  useVisitor({
+    // A hidden page reads once it is shown.
+    read: () => void (isShown && loading.load()),
+    forget: loading.clear,
+  })
 
   onShow(() => {
     isShown = true
     const isFirst = !hasBeenShown
     hasBeenShown = true
     if (isFirst) return
-    if (!loading.isSameViewer()) loading.restart()
-    else if (relations.unresolved.value) void relations.settle()
+    if (relations.unresolved.value) void relations.settle()
     else if (!relations.isBusy()) void loading.load()
   })
   onHide(() => {

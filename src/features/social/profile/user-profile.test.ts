@@ -5,7 +5,7 @@ import { blockUser } from '@/features/support/block-user'
 import { messages } from '@/platform/messages/message-state'
 import { findSamplePerson } from '../../../../service/people'
 import { neighbourhood } from '../../../../service/social/neighbourhood'
-import { accessTokenOf } from '../../../../tests/support/account-app'
+import { accessTokenOf, signOut } from '../../../../tests/support/account-app'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { useUserProfilePage } from './use-user-profile-page'
@@ -126,6 +126,17 @@ it('shows nothing of the first viewer to the next one', async () => {
   getConsumerSession().setSession({ accessToken: accessTokenOf('ana'), refreshToken: 'other' })
   page.show()
   expect([page.phase.value, page.removal.value, page.relation.value.followed]).toEqual(['loading', null, false])
+})
+
+it('tells a guest who becomes known how they stand, and takes nothing away meanwhile', async () => {
+  signOut()
+  const page = await openProfile()
+  page.share()
+  expect(page.relation.value.relationshipKnown).toBe(false)
+  await phone.signInAs('xiaoman')
+  expect([page.phase.value, page.sharing.payload.value !== null]).toEqual(['ready', true])
+  await vi.waitFor(() => expect(page.relation.value.relationshipKnown).toBe(true))
+  expect(page.sharing.payload.value).not.toBeNull()
 })
 
 it('lists the premieres also to somebody who has signed in while they came', async () => {
