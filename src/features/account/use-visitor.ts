@@ -27,10 +27,10 @@ export function useVisitor({ read, forget }: VisitorPage) {
 
   const stopListening = subscribeSessionChanges(() => {
     isKnown.value = hasConsumerSession()
-    if (isSameSession()) return
-    isSameSession = captureSessionCurrency()
     const earlier = person
     person = readPerson()
+    if (earlier === person && isSameSession()) return
+    isSameSession = captureSessionCurrency()
     if (earlier !== null && earlier !== person) {
       departures += 1
       forget()
@@ -61,5 +61,6 @@ export function useVisitor({ read, forget }: VisitorPage) {
   }
 }
 
-/** The session may know already who it is. */
-const readPerson = (): string | null => getConsumerLoginIdentity()?.userId ?? getAccountState().getAccountId()
+/** Null for a guest. The session knows first who it is. */
+const readPerson = (): string | null =>
+  hasConsumerSession() ? (getConsumerLoginIdentity()?.userId ?? getAccountState().getAccountId()) : null

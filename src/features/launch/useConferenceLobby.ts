@@ -54,6 +54,11 @@ export function useConferenceLobby() {
     cancelTear = null
   }
 
+  function forget(): void {
+    leave()
+    facts.value = firstLobbyFacts()
+  }
+
   function load(premiereId: string, ticketId: string, fromProfile = false): void {
     leave()
     const userId = getConsumerLoginIdentity()?.userId ?? ''
@@ -124,6 +129,8 @@ export function useConferenceLobby() {
     }),
     load,
     refresh,
+    /** Whoever held the ticket has left. */
+    forget,
     setActive,
     refreshOpening: async (): Promise<void> => visit.value?.opening.refresh(),
     beginTicket: () => void walk('show-ticket'),
@@ -135,10 +142,9 @@ export function useConferenceLobby() {
     backFromWalk: () => void walk('walk-back'),
     dispose(): void {
       setActive(false)
-      leave()
+      forget()
       ids.clearAll()
       scheduler.dispose()
-      facts.value = firstLobbyFacts()
     },
   }
 }

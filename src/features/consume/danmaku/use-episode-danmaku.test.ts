@@ -186,12 +186,12 @@ it('leaves a guest who becomes known what they are writing', async () => {
 })
 
 it('binds the episode anew for another account, once the page is shown', async () => {
-  getAccountState().login('ana')
+  signInAs('ana')
   const { danmaku } = openPlayer()
   danmaku.bind('r1', 'e1')
   await loaded()
   danmaku.hide()
-  getAccountState().login('ben')
+  signInAs('ben')
   expect(danmaku.state.value.available).toBe(false)
   danmaku.show()
   expect(danmaku.state.value.available).toBe(true)

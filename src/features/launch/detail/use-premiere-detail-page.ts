@@ -1,7 +1,6 @@
 import { onScopeDispose, shallowRef } from 'vue'
-import { getAccountState } from '@/features/account/account-state'
-import { captureSessionCurrency } from '@/features/account/session-currency'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
+import { useVisitor } from '@/features/account/use-visitor'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { buildPublicShareUrl } from '@/lib/share-url'
@@ -32,13 +31,14 @@ export function usePremiereDetailPage() {
   const sharing = useNativeSharePanel()
   let generation = 0
 
-  // A renewed session is still the same person's.
-  onScopeDispose(
-    getAccountState().subscribe(() => {
+  const visitor = useVisitor({
+    read: () => void (actionPending.value || load()),
+    forget() {
       generation += 1
-      presentation.value = null
-    }),
-  )
+      runner.abort()
+      detail.value = presentation.value = null
+    },
+  })
   onScopeDispose(() => {
     generation += 1
     runner.abort()
@@ -71,7 +71,7 @@ export function usePremiereDetailPage() {
     if (actionPending.value) return
     actionPending.value = true
     // Somebody who has gone to another page isn't led away from it; a hidden app still counts.
-    const isHere = whileSame(captureSessionCurrency(), () => topPage()?.id)
+    const isHere = whileSame(visitor.capture(), () => topPage()?.id)
     try {
       // What the page shows may be hours old.
       const fresh = await load()

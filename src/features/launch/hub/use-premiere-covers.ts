@@ -1,6 +1,6 @@
 import { onScopeDispose, shallowRef } from 'vue'
-import { getAccountState } from '@/features/account/account-state'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { useVisitor } from '@/features/account/use-visitor'
 import { fetchPremierePublicDetail } from '../premiere-entry-api'
 import { loadPremiereDramaDetail } from '../detail/premiere-presentation'
 
@@ -14,16 +14,15 @@ export function usePremiereCovers() {
   let waiting: string[] = []
   let running = 0
 
-  // A renewed session is still the same person's.
-  const stopListening = getAccountState().subscribe(() => {
-    covers.value = {}
-    asked.clear()
-    waiting = []
+  // Guests see no tickets, and so no covers.
+  useVisitor({
+    forget() {
+      covers.value = {}
+      asked.clear()
+      waiting = []
+    },
   })
-  onScopeDispose(() => {
-    stopListening()
-    waiting = []
-  })
+  onScopeDispose(() => void (waiting = []))
 
   async function load(premiereId: string): Promise<void> {
     const isCurrent = captureSessionCurrency()

@@ -2,7 +2,7 @@ import { computed, onScopeDispose, shallowReactive, toRefs } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
-import { subscribeSessionChanges } from '@/features/account/session-currency'
+import { useVisitor } from '@/features/account/use-visitor'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { isManualRefreshFailure, listLoadState, REFRESH_FAILED_TOAST, withMinimumDuration } from '@/lib/list-state'
 import { showToast } from '@/platform/messages'
@@ -294,18 +294,16 @@ export function usePremiereHub() {
     return listLoadState({ itemCount: state.isLoaded ? count : 0, loading, error: state.error })
   })
 
-  const stopListening = subscribeSessionChanges(() => {
-    if (syncSession() && session) void refresh()
+  useVisitor({
+    read: () => void refresh(),
+    forget: syncSession,
   })
   function hide(): void {
     isVisible = false
     clearTimeout(timer)
     cancel()
   }
-  onScopeDispose(() => {
-    stopListening()
-    hide()
-  })
+  onScopeDispose(hide)
 
   return {
     ...toRefs(state),

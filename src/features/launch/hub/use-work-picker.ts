@@ -1,7 +1,8 @@
-import { onScopeDispose, shallowRef } from 'vue'
+import { shallowRef } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
+import { useVisitor } from '@/features/account/use-visitor'
 import { CONFERENCE_APPLY_ROUTE, pendingLaunchTarget } from '@/features/account/sign-in/pending-launch-target'
 import { loadMyDramas } from '@/features/create/publishing/dramas/my-works'
 import { releasePresetLabel } from '@/features/create/publishing/release-presets'
@@ -30,13 +31,12 @@ export function useWorkPicker(eligible: () => readonly EligibleDrama[]) {
   const isOpen = shallowRef(false)
   const metadata = shallowRef<Readonly<Record<string, PickerFacts>>>({})
 
-  // A renewed session is still the same person's.
-  onScopeDispose(
-    getAccountState().subscribe(() => {
+  useVisitor({
+    forget() {
       isOpen.value = false
       metadata.value = {}
-    }),
-  )
+    },
+  })
 
   async function open(): Promise<void> {
     isOpen.value = true

@@ -1,6 +1,5 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
-import { captureConsumerScope } from '@/api/service-runtime'
-import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { useVisitor } from '@/features/account/use-visitor'
 import { whileSame } from '@/lib/while-same'
 import { onHide, onShow, usePage } from '@/platform/page-host'
 import { exactStringField } from '../launch-targets'
@@ -30,8 +29,6 @@ const TEXTS: Record<PostEventResource, { missing: string; loading: string; faile
     stale: '正在读取首映报告',
   },
 }
-
-const captureVisitor = () => whileSame(captureSessionCurrency(), captureConsumerScope)
 
 /** What a page shows of an evening that is over. It is read again twice a minute, and nothing of one person stays for the next. */
 export function usePostEvent<Data extends { revision: number }>({
@@ -76,17 +73,14 @@ export function usePostEvent<Data extends { revision: number }>({
     if (premiereId) timer = setTimeout(load, REFRESH_MS)
   }
 
-  let isSameVisitor = captureVisitor()
-  onScopeDispose(
-    subscribeSessionChanges(() => {
-      if (isSameVisitor()) return
-      isSameVisitor = captureVisitor()
+  useVisitor({
+    read: () => void ((isActive.value || readsByItself) && load()),
+    forget() {
       stop()
       loader.reset()
       if (!isSample) state.value = loader.snapshot()
-      if (readsByItself) void load()
-    }),
-  )
+    },
+  })
   onShow(() => {
     isActive.value = true
     void load()

@@ -1,4 +1,5 @@
 import { onScopeDispose, shallowRef, watch } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { whileSame } from '@/lib/while-same'
 import { downloadPremierePoster, type PosterDownload } from './poster-download'
 import type { PostEventPoster } from './post-event-records'
@@ -25,16 +26,21 @@ export function usePosterImage(poster: () => PostEventPoster | null, isActive: (
   async function load(): Promise<void> {
     const wanted = poster()
     if (!isActive() || !wanted?.assetUrl || isLoading || image.value?.current()) return
-    drop()
+    hasFailed.value = false
     isLoading = true
     const isWanted = whileSame(() => generation)
+    const isSameSession = captureSessionCurrency()
     const { assetUrl, premiereId, recipientRole } = wanted
     const options = { allowAnonymous: recipientRole === 'guest' }
     const download = await downloadPremierePoster(assetUrl, premiereId, port, options).catch(() => null)
     if (!isWanted()) return download?.release()
     isLoading = false
-    if (download?.current()) image.value = download
-    else hasFailed.value = true
+    // A guest has become known, who may ask in their own name.
+    if (!download && !isSameSession()) return load()
+    // The picture of before stays until then.
+    image.value?.release()
+    image.value = download
+    hasFailed.value = download === null
   }
 
   watch(() => imageKeyOf(poster()), drop, { flush: 'sync' })

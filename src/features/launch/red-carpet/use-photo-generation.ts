@@ -3,7 +3,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { getAccountState } from '@/features/account/account-state'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
-import { subscribeSessionChanges } from '@/features/account/session-currency'
+import { useVisitor } from '@/features/account/use-visitor'
 import { createUuid } from '@/platform/random'
 import { createRedCarpetGenerationController } from './generation'
 import { createGenerationState, type RedCarpetGenerationState } from './generation-state'
@@ -67,14 +67,12 @@ export function usePhotoGeneration({
     if (isActive() && owner()) void controller.loadCapability()
   }
 
-  onScopeDispose(
-    subscribeSessionChanges(() => {
-      // A new token for the same session changes nothing.
-      if (owner() === heldOwner) return
-      heldOwner = owner()
-      startOver()
-    }),
-  )
+  function followOwner(): void {
+    if (owner() === heldOwner) return
+    heldOwner = owner()
+    startOver()
+  }
+  useVisitor({ read: followOwner, forget: followOwner })
   watch(
     () => [context()?.premiereId, context()?.ticketId].join(' '),
     async () => {

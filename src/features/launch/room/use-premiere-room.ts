@@ -1,6 +1,7 @@
 import { onScopeDispose, ref, watch } from 'vue'
 import { captureConsumerScope } from '@/api/service-runtime'
-import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { useVisitor } from '@/features/account/use-visitor'
 import { whileSame } from '@/lib/while-same'
 import { onHide, onLoad, onShow } from '@/platform/page-host'
 import { usePremiereExit } from '../exit/use-premiere-exit'
@@ -90,7 +91,8 @@ export function usePremiereRoom() {
     controller.suspend()
   })
 
-  const unsubscribe = subscribeSessionChanges(() => {
+  /** Guests have no place in the room: there is nothing that could be left to them. */
+  function followAccount(): void {
     const next = readRoomAccount()
     if (next === account.value && isSameService()) return
     account.value = next
@@ -101,10 +103,10 @@ export function usePremiereRoom() {
     exit.forgetChatOrigin()
     controller.resetAccount()
     if (isShown.value) void enterAgain()
-  })
+  }
+  useVisitor({ read: followAccount, forget: followAccount })
 
   onScopeDispose(() => {
-    unsubscribe()
     isShown.value = isReady.value = false
     stage.dispose()
     interactions.dispose()
