@@ -1,6 +1,6 @@
-import { onScopeDispose, shallowReactive, watch } from 'vue'
-import { subscribeSessionChanges } from '@/features/account/session-currency'
+import { shallowReactive, watch } from 'vue'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
+import { useVisitor } from '@/features/account/use-visitor'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { readNetworkType } from '@/platform/network'
@@ -18,6 +18,8 @@ import {
 } from './acceptance-state'
 
 const ACCEPTED: CastStatus = { text: '已接受邀请，请继续上传素材', kind: 'info' }
+
+const UNANSWERED = { notice: null, isMaterialWanted: false, isSignInWanted: false, standing: null }
 
 /** After an acceptance, and after the author has asked for another photo. */
 const isMaterialWanted = ({ state, creatorReviewState, mediaId }: CastInvitationDetail): boolean =>
@@ -66,29 +68,43 @@ export function useCastAcceptPage() {
   })
   let link: CastLink = readCastLink(page.options)
   let acceptance: CastAcceptanceState | undefined
+  let reads = 0
 
   const tell = (text: string, kind: CastStatus['kind']): void => void (state.notice = { text, kind })
 
-  async function load(): Promise<void> {
+  function clear(): void {
     link = readCastLink(page.options)
-    const { invitationId, capability, role, isSample } = link
+    const { invitationId, role, isSample } = link
     const context = { ...(isSample ? SAMPLE_ACCEPT_TEXTS : ACCEPT_TEXTS), roleName: role || ACCEPT_TEXTS.roleName }
-    Object.assign(state, { context, notice: null, isMaterialWanted: false, isSignInWanted: false, standing: null })
-    if (!invitationId && !isSample) {
-      acceptance = undefined
+    Object.assign(state, { ...UNANSWERED, context, isLoading: true })
+    const wanted = invitationId || (isSample && 'inv-visual-seed')
+    acceptance = wanted ? createCastAcceptanceState({ invitationId: wanted, roleName: role }) : undefined
+  }
+
+  async function load(): Promise<void> {
+    clear()
+    await read()
+  }
+
+  /** What is shown stays until the answer is there. */
+  async function read(): Promise<void> {
+    const own = (reads += 1)
+    const { invitationId, capability, isSample } = link
+    if (!acceptance) {
       state.isLoading = false
       return tell('缺少参演邀请标识', 'danger')
     }
-    acceptance = createCastAcceptanceState({ invitationId: invitationId || 'inv-visual-seed', roleName: role })
-    state.isLoading = true
     const { simulate } = page.options
     const result = await fetchCastInvitation({ invitationId, capability, visualSeed: isSample, simulate })
+    if (own !== reads) return
+    const isKept = !state.isLoading
     state.isLoading = false
     if (result.ok) show(result.data.invitation, result.data.decision)
-    else if (!isSample) tell(chineseTextOr(result.message, '暂时无法读取邀请，请重新读取'), 'warning')
+    else if (!isSample && !isKept) tell(chineseTextOr(result.message, '暂时无法读取邀请，请重新读取'), 'warning')
   }
 
   function show(invitation: CastInvitationDetail, decision: CastDecision): void {
+    Object.assign(state, UNANSWERED)
     state.work = workOf(invitation)
     if (invitation.roleName) state.context = { ...state.context, roleName: invitation.roleName }
     acceptance = applyCastDecision(createCastAcceptanceState(invitation), inChinese(decision))
@@ -147,8 +163,10 @@ export function useCastAcceptPage() {
   }
 
   onLoad(load)
-  // A browser may learn only now who has opened the link.
-  onScopeDispose(subscribeSessionChanges(() => void (state.isSignInWanted && hasConsumerSession() && load())))
+  useVisitor({
+    read: () => void (state.isBusy || read()),
+    forget: clear,
+  })
   // The upload page lies above this one, or was left before it had an answer.
   watch(castSubmissionHandoff.read, (sent) => {
     if (sent?.invitationId !== link.invitationId) return
