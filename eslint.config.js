@@ -42,6 +42,26 @@ const LISTS_OF_STATUSES = [
   'src/features/promo/workbench/controller/batch-confirmation.ts',
 ]
 
+// A guest who becomes known is nobody new, and somebody who leaves takes all of theirs along.
+const ACCOUNT = '[callee.object.callee.name=/^get(AccountState|ConsumerSession)$/]'
+const byHand = {
+  selector: [ACCOUNT, '[callee.object.name=/^(account|session)$/]']
+    .map((owner) => `CallExpression[callee.property.name="subscribe"]${owner}`)
+    .concat('ImportSpecifier[imported.name="subscribeSessionChanges"]')
+    .join(', '),
+  message: 'Pages that guests may open hear of sessions through useVisitor.',
+}
+const GUESTS_PAGES = [
+  'src/features/{consume,share,launch,cast/acceptance,social/profile}/**/*.{ts,vue}',
+  'src/pages/{consume,h5,launch}/*.vue',
+]
+const NOT_FOR_GUESTS = [
+  // It asks to sign in.
+  'src/features/launch/apply/use-premiere-application.ts',
+  // They outlive the pages of a premiere, and end with the session.
+  'src/features/launch/live/{installed-adapter,dominate-sender}.ts',
+]
+
 // .vue files, for their templates. Of the other scripts only what oxlint can't check: it reads them faster.
 export default [
   { ignores: ['dist/**', '.cache/**', 'node_modules/**', '**/*.{js,mjs,cjs}', '**/*.test.ts'] },
@@ -51,7 +71,6 @@ export default [
     linterOptions: { reportUnusedDisableDirectives: 'off' },
     rules: { 'no-restricted-syntax': ['error', lookbehind, circle, statuses] },
   },
-  { files: LISTS_OF_STATUSES, rules: { 'no-restricted-syntax': ['error', lookbehind, circle] } },
   ...vue.configs['flat/essential'],
   {
     files: ['**/*.vue'],
@@ -73,4 +92,10 @@ export default [
       'vue/eqeqeq': ['error', 'always', { null: 'ignore' }],
     },
   },
+  {
+    files: GUESTS_PAGES,
+    ignores: NOT_FOR_GUESTS,
+    rules: { 'no-restricted-syntax': ['error', lookbehind, circle, statuses, byHand] },
+  },
+  { files: LISTS_OF_STATUSES, rules: { 'no-restricted-syntax': ['error', lookbehind, circle, byHand] } },
 ]
