@@ -11,6 +11,8 @@ import { addSampleChats } from '../../service/creation/sample-chats'
 import { deskOf } from '../../service/premieres/applications/desk'
 import { applicationRoutes } from '../../service/premieres/applications/application-routes'
 import { eveningsOf, placeAt } from '../../service/premieres/evening'
+import { faultRoutes, strike } from '../../service/faults'
+import type { FaultOrder } from '../../service/fault-orders'
 import { createRouter } from '../../service/router'
 import { openSession } from '../../service/sessions'
 import { uploadRoutes } from '../../service/uploads'
@@ -18,6 +20,7 @@ import { createWorld } from '../../service/world'
 import type { Chance } from './chance'
 
 const route = createRouter({ ...applicationRoutes, ...uploadRoutes })
+const order = createRouter(faultRoutes)
 
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
 const never = new Promise<never>(() => undefined)
@@ -50,7 +53,7 @@ export function openApplicantPhone(chance: Chance) {
   async function answer(request: Request): Promise<Response> {
     answering.add(request)
     try {
-      return await route(request, world)
+      return await strike(request, world, () => route(request, world))
     } finally {
       answering.delete(request)
     }
@@ -153,10 +156,18 @@ export function openApplicantPhone(chance: Chance) {
     pass,
     listPremieres,
     listNamedVoices,
+    fail: (fault: FaultOrder) => order(faultOrder(fault), world),
     desk: deskOf(world),
     creation: creationOf(world, addSampleChats),
   }
 }
+
+const faultOrder = (fault: FaultOrder): Request =>
+  new Request('http://localhost/dev/faults', {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify(fault),
+  })
 
 const speechless = {
   prepareReaderAudio: vi.fn(),

@@ -4,6 +4,7 @@ import { whileSame } from '@/lib/while-same'
 import { localFileModule } from '@/platform/local-file-module'
 import { AUTHOR, DRAMA, openApplicantPhone } from '../../../../tests/support/applicant'
 import { createChance, seedsOr } from '../../../../tests/support/chance'
+import { refuseForGood } from '../../../../tests/support/spoilt-calls'
 import { pointsOf, setEverybodysPoints } from '../../../../service/wallet/points-account'
 import type { DraftLine } from './draft-line'
 import { isOutcomeOpen, type ApplicationFields, type CeremonyDraft, type DraftEvent } from './draft-rules'
@@ -38,6 +39,7 @@ const orderOf = (fields: ApplicationFields): string =>
 type Content = ApplicationFields & Pick<CeremonyDraft, 'recording'>
 const contentOf = (draft: Content | null): string =>
   JSON.stringify([fieldsOf(draft), draft?.recording?.savedFilePath ?? null])
+const WRITES = ['/api/v1/premieres', '/api/v1/premieres/*', '/api/v1/upload-sessions*'].map((path) => ({ path }))
 const NOTHING: Content = { ...fieldsOf(null), recording: null }
 
 const CONTENT_EVENTS: readonly DraftEvent['type'][] = ['typed', 'spoke', 'voice-deleted']
@@ -234,6 +236,7 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
       if (chance.isIn(0.03)) speak()
       if (chance.isIn(0.03)) page.isShown = false
       else if (!page.isShown && page.isOpen) void show()
+      if (chance.isIn(0.03)) await refuseForGood(applicant, chance, WRITES)
       if (chance.isIn(0.02)) phone.isFull = !phone.isFull
       if (chance.isIn(0.02)) desk.takenSlots.add(pickSlot() ?? '')
       if (chance.isIn(0.02)) Object.assign(desk, { pointsPerCharacter: 3, policyVersion: desk.policyVersion + 1 })

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { isAccessRefused } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
@@ -84,7 +85,9 @@ async function send(draft: CeremonyDraft, attempt: Attempt): Promise<PremiereApp
     if (!answer) return UNANSWERED
     return { kind: 'success', premiereId: answer.premiereId, submittedAt: new Date().toISOString() }
   } catch (error) {
-    return resultOfFailedSending(error, attempt === 'repeated')
+    // Who may not send it now may have done so before. Their premieres tell.
+    const isDoubtful = attempt === 'repeated' && isAccessRefused(error) && !(await fetchMyPremieres('all')).ok
+    return isDoubtful ? UNANSWERED : resultOfFailedSending(error)
   }
 }
 

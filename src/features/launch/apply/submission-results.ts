@@ -1,4 +1,4 @@
-import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
 
 export interface AcceptedApplication {
@@ -69,16 +69,9 @@ export function refusedApplication(error: unknown): RefusedApplication {
   return { kind: 'failed', message: chineseTextOr(error instanceof Error && error.message, '网络异常，请稍后重试') }
 }
 
-/** With these the server has looked at the application itself. */
-const REFUSING_STATUSES = [400, 402, 404, 409, 422]
+/** The server is still at the same order. */
+const STILL_AT_IT = 'idempotency_key_in_use'
 
-/**
- * What became of an application whose sending has failed. When the same was sent before, only a refusal of the application itself
- * tells that it hasn't arrived: that nobody is signed in now, for example, says nothing about it.
- */
-export function resultOfFailedSending(error: unknown, isRepeated: boolean): UnconfirmedApplication {
-  const status = failureFacts(error).status
-  const isOpen = isRepeated ? !REFUSING_STATUSES.includes(status ?? 0) : isOutcomeUnknown(error)
-  const isAboutItsKey = /idempoten/i.test(failureCodeOf(error))
-  return isOpen || isAboutItsKey ? UNANSWERED : refusedApplication(error)
-}
+/** What became of an application whose sending has failed. */
+export const resultOfFailedSending = (error: unknown): UnconfirmedApplication =>
+  isRefusal(error) && failureCodeOf(error) !== STILL_AT_IT ? refusedApplication(error) : UNANSWERED

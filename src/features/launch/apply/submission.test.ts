@@ -124,7 +124,9 @@ it.each([
 
 it.each([
   [{}, 'success', 'unknown'],
-  [{ [POST]: refusal(401, 'unauthorized'), [`${POST}?status=all`]: { items: [] } }, 'unknown', 'unknown'],
+  [{ [POST]: refusal(401, 'unauthorized'), [`${POST}?status=all`]: lost }, 'unknown', 'unknown'],
+  [{ [POST]: refusal(403, 'unheard_of'), [`${POST}?status=all`]: { items: [] } }, 'failed', 'editing'],
+  [{ [POST]: refusal(451, 'unheard_of') }, 'failed', 'editing'],
   [{ [POST]: refusal(422, 'insufficient_available', '积分不足') }, 'failed', 'editing'],
   [{ [`${POST}?status=all`]: lost }, 'unknown', 'unknown'],
 ])('asks again after a lost answer, with %j: %s', async (answers, kind, submissionPhase) => {

@@ -1,3 +1,4 @@
+import { isRefusal } from '@/api/api-client-error'
 import { openPage } from '@/platform/page-host'
 import { encodeQuery } from '@/lib/query'
 import { readUntil } from '@/lib/read-until'
@@ -171,16 +172,16 @@ const findReceipt = (answer: AnswerRecoveryRecord): Promise<InterviewResult<Answ
   )
 
 /**
- * When the invitation is closed and the server has no receipt, there never will be one. A used invitation may have been used by
- * this very answer, since phones send a request again by themselves.
+ * When the answer is refused and the server has no receipt, there never will be one. A used invitation may have been used by this
+ * very answer, since phones send a request again by themselves.
  */
 async function askAfterRefusal(
   answer: AnswerRecoveryRecord,
   refusal: Failure<string>,
 ): Promise<InterviewResult<AnswerReceipt>> {
-  const closed = capabilityDecisionKind(refusal.kind)
-  const asking = await (closed === 'exhausted' ? findReceipt(answer) : fetchAnswerReceipt(answer))
-  return closed && isUnheardOf(asking) ? neverFiled(answer, refusal.kind) : asking
+  const isUsed = capabilityDecisionKind(refusal.kind) === 'exhausted'
+  const asking = await (isUsed ? findReceipt(answer) : fetchAnswerReceipt(answer))
+  return isRefusal(refusal) && isRefusal(asking) ? neverFiled(answer, refusal.kind) : asking
 }
 
 /** An answer whose words are gone can't be sent again. So one that the server doesn't know has never arrived, and never will. */

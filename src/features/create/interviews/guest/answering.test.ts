@@ -268,6 +268,17 @@ it('keeps what was written, also when it was refused and nothing works after tha
   expect([next.state.session.phase, await readAnswers()]).toEqual(['complete', [TOLD]])
 })
 
+it('takes other words when the server refuses an answer for good, also after one was lost', async () => {
+  await order({ path: ANSWERS, does: 'drop-request', times: 1 })
+  const page = await visit()
+  await page.tell(TOLD)
+  await order({ path: ANSWERS, does: 'refuse', status: 451, code: 'unheard_of', times: 1, isFinal: true })
+  await page.resend()
+  expect(page.state).toMatchObject({ sent: null, session: { phase: 'failed', draftText: TOLD } })
+  await page.tell(`${TOLD}真的。`)
+  expect([page.state.session.phase, await readAnswers()]).toEqual(['complete', [`${TOLD}真的。`]])
+})
+
 it('says so when the invitation was withdrawn before the answer came', async () => {
   const page = await visit()
   await order({ path: ANSWERS, does: 'refuse', status: 403, code: 'capability_revoked' })

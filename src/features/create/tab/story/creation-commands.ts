@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue'
+import { isRefusal } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
 import type { CreationChatApi, CreationCommandOutcome } from '../../chat/api/creation-chat-api'
 import {
@@ -9,7 +10,7 @@ import {
 } from '../../chat/records/pending-creation-commands'
 import type { CreationProject } from '../../project/creation-project'
 import { generationFailureText } from '../../project/writing-availability'
-import { creationErrorText, isConflict, isDefinitiveRejection } from './creation-error-text'
+import { creationErrorText, isConflict } from './creation-error-text'
 import type { FocusedStory } from './focused-story'
 import type { OneAtATime } from './one-at-a-time'
 import type { ProjectState } from './project-state'
@@ -142,7 +143,7 @@ export function createCreationCommands(talk: StoryTalk, api: CommandApi, { state
     } catch (failure) {
       if (!isCurrent()) return GONE
       const isOutdated = CONFIRMATIONS.includes(visibleAction) && isConflict(failure)
-      if (isDefinitiveRejection(failure)) forget(record)
+      if (isRefusal(failure)) forget(record)
       return findOut(record, isOutdated ? CHANGED : creationErrorText(failure), isCurrent)
     }
   }

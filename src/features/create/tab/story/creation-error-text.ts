@@ -21,8 +21,3 @@ const isOutdated = (code: string): boolean => code === 'creation_assets_conflict
 /** Somebody says yes to what has changed meanwhile. */
 export const isConflict = (error: unknown): boolean =>
   failureFacts(error).status === 409 || isOutdated(failureFacts(error).serverCode ?? '')
-
-const REFUSALS = [400, 403, 404, 409, 422]
-
-/** The server has answered no, so the same request needn't be sent again. Anything else leaves the outcome open. */
-export const isDefinitiveRejection = (error: unknown): boolean => REFUSALS.includes(failureFacts(error).status ?? 0)

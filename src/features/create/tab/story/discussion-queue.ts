@@ -1,5 +1,6 @@
 import { shallowRef } from 'vue'
 import type { CreationChatApi, CreationCommandOutcome } from '../../chat/api/creation-chat-api'
+import { isRefusal } from '@/api/api-client-error'
 import { hashNormalizedText } from '../../chat/loop/submit-loop-answer'
 import type { CreationCommand } from '../../chat/records/pending-creation-commands'
 import {
@@ -12,7 +13,7 @@ import { buildConfirmItemCommand } from '../../project/creation-command-rules'
 import type { CreationProject } from '../../project/creation-project'
 import { generationFailureText } from '../../project/writing-availability'
 import { isMaking, makingStandingOf, MAKING } from './creation-commands'
-import { creationErrorText, isDefinitiveRejection } from './creation-error-text'
+import { creationErrorText } from './creation-error-text'
 import type { OneAtATime } from './one-at-a-time'
 import type { ProjectState } from './project-state'
 import type { Lease, StoryTalk } from './story-talk'
@@ -124,7 +125,7 @@ export function createDiscussionQueue(talk: StoryTalk, api: QueueApi, parts: Que
         await state.refresh(storyId, { keepsError: true })
         return true
       }
-      if (!isDefinitiveRejection(failure)) return pause('reconcile', UNCERTAIN)
+      if (!isRefusal(failure)) return pause('reconcile', UNCERTAIN)
       removePendingDiscussion(talk.ownerId(), commandRequestId)
       leave(head)
       gate.block(keyOf(head))

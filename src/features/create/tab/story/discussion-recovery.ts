@@ -1,3 +1,4 @@
+import { isRefusal } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
 import type { CreateChatConversation } from '../../chat/conversation/conversation-types'
 import { newClientRequestId } from '../../chat/history/chat-rules'
@@ -9,7 +10,7 @@ import {
 } from '../../chat/records/pending-discussions'
 import { buildResumeCommand } from '../../project/creation-command-rules'
 import type { CreationProject } from '../../project/creation-project'
-import { creationErrorText, isDefinitiveRejection } from './creation-error-text'
+import { creationErrorText } from './creation-error-text'
 import type { DiscussionQueue } from './discussion-queue'
 import type { OneAtATime } from './one-at-a-time'
 import type { ProjectState } from './project-state'
@@ -101,7 +102,7 @@ export function createDiscussionRecovery(talk: StoryTalk, conversation: InputSou
       return isFocused(next, resuming) ? next : wait(unknown ?? NOT_BACK)
     } catch (failure) {
       if (!lease.isCurrent()) return null
-      if (!isDefinitiveRejection(failure)) return wait(creationErrorText(failure))
+      if (!isRefusal(failure)) return wait(creationErrorText(failure))
       return tell(save({ ...head, resumeCommand: undefined }) ? creationErrorText(failure) : NOT_KEPT)
     }
   }
