@@ -1,5 +1,6 @@
 import { shallowReactive } from 'vue'
 import { readSessionOwner } from '@/features/account/session-currency'
+import { useVisitor } from '@/features/account/use-visitor'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { anyFileChooser } from '@/platform/choose-file'
@@ -57,12 +58,14 @@ export function useCastUploadPage() {
   /** What the server had before the next file is sent; not known as long as it wasn't read. */
   let invitation: CastInvitationDetail | undefined
   let hasLeft = false
+  let loads = 0
   let keeping = Promise.resolve()
 
   const forgetKept = (): void => void keeping.then(forgetUnsentMaterial)
   const tell = (text: string, kind: CastStatus['kind']): void => void (state.notice = { text, kind })
 
   async function load(): Promise<void> {
+    const own = (loads += 1)
     link = readCastLink(page.options)
     const { invitationId, capability, role, isSample } = link
     // After a failed upload the file is picked already.
@@ -70,6 +73,7 @@ export function useCastUploadPage() {
     castSubmissionHandoff.clear()
     state.isLoading = true
     const selection = hasSent || isSample ? null : (state.selection ?? (await readUnsentMaterial(invitationId)))
+    if (own !== loads) return
     submission = invitation = undefined
     const known = { workTitle: state.work.title, roleName: role || UPLOAD_TEXTS.roleName }
     const context = isSample ? SAMPLE_UPLOAD_TEXTS : { ...UPLOAD_TEXTS, ...known }
@@ -81,6 +85,7 @@ export function useCastUploadPage() {
     if (!capability.trim()) return tell(NO_CAPABILITY, 'danger')
     state.isLoading = true
     const result = await fetchCastInvitation({ invitationId, capability })
+    if (own !== loads) return
     state.isLoading = false
     if (result.ok) show(result.data.invitation)
     else tell(chineseTextOr(result.message, '暂时无法读取邀请，请重新读取'), 'warning')
@@ -177,6 +182,14 @@ export function useCastUploadPage() {
     if (!outcome.ok && outcome.reason === 'failed') tell('素材已上传，结果页跳转失败，请回查', 'warning')
   }
 
+  useVisitor({
+    // The link alone opens the invitation. Its answer may have been given up.
+    read: () => void (invitation || state.isUploading || load()),
+    forget() {
+      Object.assign(state, { selection: null, canSubmit: false })
+      forgetKept()
+    },
+  })
   onLoad(load)
   onUnload(() => {
     hasLeft = true
