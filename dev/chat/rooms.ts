@@ -45,9 +45,8 @@ const every: ChatDisplayMessage[] = [
     source: { sessionId: 'a', messageSeq: 4, presetId: 'story-curator' },
   }),
   said('outline', '大纲写好了。', { metadata: { action: 'create_outline_ready', outlineId: 'o' } }),
-  said('notice', '故事方向已生成，可以查看当前内容。', {
-    assetNotice: { noticeId: 'n', storyId: 's', stage: 'direction', label: '查看故事方向' },
-  }),
+  said('notice', '故事方向卡已生成', { assetNotice: { noticeId: 'n', storyId: 's', stage: 'direction' } }),
+  said('notice-2', '大纲 7 章已确认', { assetNotice: { noticeId: 'n2', storyId: 's', stage: 'outline' } }),
   ...stuck,
 ]
 

@@ -90,12 +90,12 @@ export interface StreamStep {
 export type BoundDelivery = CreationDelivery &
   Partial<Pick<CreationDeliveryItem, 'sourceStatus' | 'questionActive' | 'replyBinding'>>
 
+/** Something that a step has brought to the story. Its row is one line, which opens it. */
 export interface AssetNotice {
   noticeId: string
   storyId: string
   stage: string
   chapterId?: string
-  label: string
 }
 
 export interface MessageMetadata {

@@ -7,16 +7,20 @@ import { insertByTime } from '../history/insert-by-time'
 import { creationReplyDeliveries } from '../messages/delivery-binding'
 import type { ChatDisplayMessage } from '../messages/display-message'
 
+/** Confirmations that follow each other so closely belong to one tap. */
+const ONE_TAP_MS = 60_000
+
 /** Tells in the chat what has happened to the story, and what there is to go through next. */
 export function collectChapterNotices(
   messages: readonly ChatDisplayMessage[],
   notices: readonly CreationNotice[],
   project: CreationProject | null,
 ): ChatDisplayMessage[] {
-  const rows = firstOfEach(notices, ({ noticeId }) => noticeId)
+  const told = firstOfEach(notices, ({ noticeId }) => noticeId)
     .filter(isWorthTelling)
-    .map((notice) => toRow(notice, project))
-    .sort((first, second) => first.timestamp - second.timestamp)
+    .sort((first, second) => timeOf(first) - timeOf(second))
+  const rows = groupByTap(told)
+    .map((group) => toRow(group, project))
     .reduce(insertByTime, [...messages])
   return isReviewDelivered(rows, project) ? rows : [...rows, ...reviewMessages(project, rows.at(-1)?.timestamp ?? 0)]
 }
@@ -24,17 +28,45 @@ export function collectChapterNotices(
 const isWorthTelling = ({ kind, chapterId }: CreationNotice): boolean =>
   kind !== 'asset_updated' && (chapterId !== undefined || kind === 'asset_generated')
 
-function toRow(notice: CreationNotice, project: CreationProject | null): ChatDisplayMessage {
-  const { noticeId, storyId, stage, chapterId, kind } = notice
-  const label = chapterId ? chapterLabel(storyId, chapterId, project) : ASSET_CARD_TITLES[stage]
+const timeOf = ({ createdAt }: CreationNotice): number => Date.parse(createdAt)
+
+type NoticeGroup = [CreationNotice, ...CreationNotice[]]
+
+/** Who confirms the whole outline confirms chapter after chapter with one tap, and is told so once. */
+function groupByTap(notices: readonly CreationNotice[]): NoticeGroup[] {
+  const groups: NoticeGroup[] = []
+  for (const notice of notices) {
+    const group = groups.at(-1)
+    const last = group?.at(-1)
+    const isOneTap =
+      last?.kind === 'chapter_confirmed' &&
+      notice.kind === 'chapter_confirmed' &&
+      last.storyId === notice.storyId &&
+      timeOf(notice) - timeOf(last) < ONE_TAP_MS
+    if (group && isOneTap) group.push(notice)
+    else groups.push([notice])
+  }
+  return groups
+}
+
+/** One quiet line, which opens what it tells of. */
+function toRow(group: NoticeGroup, project: CreationProject | null): ChatDisplayMessage {
+  const [notice] = group
+  const { noticeId, storyId, stage, kind } = notice
+  const chapterId = group.length === 1 ? notice.chapterId : undefined
   const verb = kind === 'chapter_confirmed' || kind === 'asset_confirmed' ? '已确认' : '已生成'
   return {
     id: `creation-notice:${noticeId}`,
     role: 'assistant',
-    content: `${label}${verb}，可以查看当前内容。`,
-    timestamp: Date.parse(notice.createdAt),
-    assetNotice: { noticeId, storyId, stage, ...(chapterId && { chapterId }), label: `查看${label}` },
+    content: labelOf(group, project) + verb,
+    timestamp: timeOf(notice),
+    assetNotice: { noticeId, storyId, stage, ...(chapterId && { chapterId }) },
   }
+}
+
+function labelOf([{ storyId, stage, chapterId }, ...others]: NoticeGroup, project: CreationProject | null): string {
+  if (others.length > 0) return `${ASSET_CARD_TITLES[stage]} ${others.length + 1} 章`
+  return chapterId ? chapterLabel(storyId, chapterId, project) : ASSET_CARD_TITLES[stage]
 }
 
 function chapterLabel(storyId: string, chapterId: string, project: CreationProject | null): string {

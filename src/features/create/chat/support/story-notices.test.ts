@@ -43,27 +43,43 @@ const notice = (noticeId: string, changes: Partial<CreationNotice>): CreationNot
   ...changes,
 })
 
+const at = (seconds: number): string => new Date(seconds * 1000).toISOString()
+
 it('tells what has happened to the story between the messages, and ends with what is to be confirmed', () => {
   const notices = [
     notice('n1', { chapterId: 'ch1' }),
     notice('n1', { chapterId: 'ch2' }),
-    notice('n2', { chapterId: 'ch2', createdAt: new Date(3000).toISOString() }),
+    notice('n2', { chapterId: 'ch2', createdAt: at(300) }),
     notice('n3', { chapterId: 'gone', kind: 'asset_generated' }),
     notice('n4', { kind: 'asset_generated', stage: 'characters' }),
     notice('n5', { kind: 'asset_updated' }),
     notice('n6', {}),
   ]
-  const rows = collectChapterNotices([message('早', 500), message('晚', 2000)], notices, project)
+  const rows = collectChapterNotices([message('早', 500), message('晚', 200_000)], notices, project)
   expect(rows.map(({ content }) => content)).toEqual([
     '早',
-    '第 1 章 · 雪夜已确认，可以查看当前内容。',
-    '该章节已生成，可以查看当前内容。',
-    '人物侧写概要卡已生成，可以查看当前内容。',
+    '第 1 章 · 雪夜已确认',
+    '该章节已生成',
+    '人物侧写概要卡已生成',
     '晚',
-    '第 2 章已确认，可以查看当前内容。',
+    '第 2 章已确认',
     item.script,
   ])
-  expect(rows.at(-1)).toMatchObject({ id: 'creation-review:s1:i1:v1:s1', timestamp: 3001 })
+  expect(rows.at(-1)).toMatchObject({ id: 'creation-review:s1:i1:v1:s1', timestamp: 300_001 })
+})
+
+it('says once that the whole outline was confirmed, in a line that stays while its chapters come in', () => {
+  const chapters = ['ch1', 'ch2'].map((chapterId, index) =>
+    notice(`n${index}`, { chapterId, createdAt: at(10 + index * 20) }),
+  )
+  const tell = (count: number): ChatDisplayMessage | undefined =>
+    collectChapterNotices([], chapters.slice(0, count), null)[0]
+  expect(tell(1)?.assetNotice?.chapterId).toBe('ch1')
+  expect(tell(2)).toEqual({
+    ...tell(1),
+    content: '大纲 2 章已确认',
+    assetNotice: expect.not.objectContaining({ chapterId: 'ch1' }),
+  })
 })
 
 it('does not repeat a summary that the interviewer has already said', () => {
