@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
-import { showToast } from '@/platform/messages'
+import { hideToast, showToast } from '@/platform/messages'
 import type { GenerationState } from '../../../stories/generation/generation-notice-texts'
 
 const FLIGHT_MS = 600
@@ -55,6 +55,8 @@ export function createGenerationFloat(state: () => GenerationState, restLabel: (
   function show({ staysOpen = false } = {}): void {
     closesItself = !staysOpen
     clearTimeout(timer)
+    // What it costs was said on the way here, and would lie on the window.
+    hideToast()
     phase.value = 'progress'
     place.value = 'open'
     if (state() === 'done') succeed()

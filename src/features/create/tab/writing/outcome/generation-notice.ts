@@ -22,7 +22,9 @@ export interface GenerationOutcome {
   readonly assetId?: string
 }
 
-export function outcomeOfTask(task: ChatCreationTask, inbox: InboxView): GenerationOutcome | null {
+type ListedStories = Pick<InboxView, 'tasks' | 'stories' | 'snapshot' | 'novelIdOf'>
+
+export function outcomeOfTask(task: ChatCreationTask, inbox: ListedStories): GenerationOutcome | null {
   const { creationTaskId, storyId, revision } = task
   const listed = inbox.tasks.value.find((one) => one.creationTaskId === creationTaskId && one.storyId === storyId)
   const entry = listed?.creationTaskId && listed.revision >= revision ? listed : task
@@ -31,7 +33,9 @@ export function outcomeOfTask(task: ChatCreationTask, inbox: InboxView): Generat
   const isMeant = (one: InboxStory): boolean =>
     one.creationTaskId === creationTaskId || (hasFailed && one.storyId === storyId)
   const story = inbox.stories.value.find(isMeant)
-  const isCompleted = story || inbox.snapshot.value?.completedCreationTaskIds.includes(creationTaskId)
+  // It may also stand further down than the inbox was read.
+  const novelId = hasFailed ? inbox.novelIdOf(storyId) : undefined
+  const isCompleted = story || novelId || inbox.snapshot.value?.completedCreationTaskIds.includes(creationTaskId)
   const isWritten = inbox.snapshot.value?.activeTasks.some((one) => one.storyId === storyId)
   if (!isCompleted && (!hasFailed || isWritten)) return null
   return {
@@ -42,7 +46,7 @@ export function outcomeOfTask(task: ChatCreationTask, inbox: InboxView): Generat
     story,
     title: story?.title || entry.title || task.title,
     activity: creationTaskRestLabel(entry as TaskProgress),
-    assetId: story?.assetId,
+    assetId: story?.assetId ?? novelId,
   }
 }
 

@@ -37,7 +37,7 @@ export interface PointsResumeParts {
   /** Says whether the question that a text answers is on the screen. */
   confirmRendered?(chatId: string, deliveryId: string): Promise<boolean>
   /** Sends a spoken message again. */
-  retryVoice?(voice: { voiceMessageId: string }): Promise<WaitingStepEnd>
+  retryVoice?(voice: { requestId: string }): Promise<WaitingStepEnd>
   yes?: WaitingYes
 }
 

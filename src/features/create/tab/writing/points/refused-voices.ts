@@ -1,6 +1,6 @@
 import { standingOf } from '../../../chat/ledger/standing'
 import type { VoiceOutboxEntry } from '../../../chat/voice/outbox/voice-outbox-entry'
-import { latestVoiceDelivery } from '../../../chat/voice/outbox/voice-outbox-records'
+import { getVoiceOutboxEntry, latestVoiceDelivery } from '../../../chat/voice/outbox/voice-outbox-records'
 import type { ConversationRoom } from '../../conversation/conversation-room'
 import type { SpokenTurns } from '../../voice/spoken-turns'
 import type { WaitingStepEnd } from './points-resume'
@@ -26,12 +26,17 @@ export function findRefusedVoices(
         .filter(isRefused)
         .filter(({ chatId }) => conversation.isInTalk(chatId))
         .map(({ clientRequestId: requestId, voiceMessageId, updatedAt }) => ({ requestId, voiceMessageId, updatedAt })),
-    /** One that was sent or thrown away meanwhile needs nothing more. */
-    async retryVoice({ voiceMessageId }: Pick<RefusedVoice, 'voiceMessageId'>): Promise<WaitingStepEnd> {
-      const before = latest(voiceMessageId)
+    /**
+     * One that was sent or thrown away meanwhile needs nothing more. Where the talk has moved on, the message goes along under a
+     * new name; its entry keeps its own.
+     */
+    async retryVoice({ requestId }: Pick<RefusedVoice, 'requestId'>): Promise<WaitingStepEnd> {
+      const find = (): VoiceOutboxEntry | null =>
+        getVoiceOutboxEntry(conversation.principalUserId.value, requestId) ?? null
+      const before = find()
       if (!isUnsent(before)) return 'done'
-      await retry(voiceMessageId)
-      const after = latest(voiceMessageId)
+      await retry(before.voiceMessageId)
+      const after = find()
       if (!isUnsent(after)) return 'done'
       return isRefused(after) && after.updatedAt !== before.updatedAt ? 'refused' : 'unheard'
     },
