@@ -12,6 +12,7 @@ import { pageChatApi, testScenarioState } from '../test-scenarios/test-scenario-
 import { createChatHistoryController } from './chats/chat-history-controller'
 import { createConversationRoom, type ConversationRoom } from './conversation/conversation-room'
 import { createDeliveryRoom } from './deliveries/delivery-room'
+import { createTalkEnding, type TalkEnding } from './ending/talk-ending'
 import { createInterviewEnd, type InterviewEnd } from './interview/interview-end'
 import { isStructuredInterview } from './interview/structured-interview'
 import { createMaterialRoom, type MaterialRoom } from './materials/material-room'
@@ -33,6 +34,7 @@ import { createVoiceRoom } from './voice/voice-room'
 import { findRefusedVoices } from './writing/points/refused-voices'
 import { tellWriting, writingForStory } from './writing/tell-writing'
 import { createWritingRoom, type WritingRoom } from './writing/writing-room'
+import { useWritingView } from './writing/writing-view'
 import { openMyStories } from './writing/generation/written-stories'
 
 const STORY_PATIENCE_MS = 3000
@@ -66,13 +68,13 @@ export function useCreateTab() {
       },
     },
     rowSources: [
-      // Everything that the notices tell is summed up in the contract.
-      (rows) => (writingOfStory.value?.contract.isActive.value ? rows : story.addNotices(rows)),
+      (rows) => ending.addLines(rows),
       spoken.addRows,
       (rows) => materials.counts.addCounts(rows),
       (rows) => interview.addRows(rows),
     ],
     prepareEarly: (rows, history) => materials.counts.reserveCounts(spoken.addRows(rows), history),
+    readEnding: () => ending.read(),
     onRestored: readStory,
   })
   const { conversation } = room
@@ -145,6 +147,13 @@ export function useCreateTab() {
     words,
   })
   writingOfStory.value = writing
+  const ending: TalkEnding = createTalkEnding(room, {
+    focus: story.focusView,
+    story: story.view,
+    writing: useWritingView(writing, room),
+    // Everything that the lines tell is summed up in the contract.
+    addLines: (rows) => (writing.contract.isActive.value ? rows : story.addNotices(rows)),
+  })
   const chats = createChatHistoryController({
     load: pageChatApi.listChats,
     rename: pageChatApi.renameChat,
@@ -200,7 +209,10 @@ export function useCreateTab() {
    */
   async function readStory(isLive: () => boolean): Promise<void> {
     void materials.reloadStories()
-    const reading = writing.resume().then(() => (isLive() ? story.restore(isLive) : undefined))
+    const reading = writing
+      .resume()
+      .then(() => (isLive() ? story.restore(isLive) : undefined))
+      .finally(() => void (isLive() && ending.release()))
     const hasWords = conversation.messages.value.some(({ role }) => role === 'user')
     if (hasWords && !room.isReady.value)
       await settleWithin(reading, STORY_PATIENCE_MS, () => new Error()).catch(() => undefined)
@@ -319,6 +331,7 @@ export function useCreateTab() {
     materials,
     story,
     writing,
+    ending,
     chats,
     signInState: arrival.signInState,
     exitTestScenario: scenario.exitTestScenario,

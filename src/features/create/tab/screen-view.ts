@@ -3,12 +3,12 @@ import { openPage } from '@/platform/page-host'
 import { testScenarioState } from '../test-scenarios/test-scenario-state'
 import type { CreateTab } from './create-tab'
 import { ASSISTANT_ROLES } from './screen/assistant-roles'
-import { useWritingView, writingOperations } from './writing/writing-view'
+import { writingOperations } from './writing/writing-view'
 import type { ChatHistoryOperations, ChatOperations, ChatScreenView } from './screen/screen-types'
 
 /** What the screen shows, one record for each room: a component is drawn again only for the rooms that it reads. */
 export function useScreenView(tab: CreateTab): ChatScreenView {
-  const { visit, room, speech, turns, spoken, interview, story, writing, chats, signInState } = tab
+  const { visit, room, speech, turns, spoken, interview, story, writing, ending, chats, signInState } = tab
   const { capture } = tab.voice.recording
   const { conversation } = room
   const { readableHistory } = conversation
@@ -70,10 +70,11 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
       sendLocked: turns.sendLocked,
       calls: turns.composer.calls,
     }),
-    focus: story.focusView,
+    focus: ending.focus,
     inputGuard: story.guardView,
-    story: story.view,
-    writing: useWritingView(writing, room),
+    story: ending.story,
+    writing: ending.writing,
+    isEndingKept: ending.isKept,
     interviewEnd: interview.view,
     assessment: tab.materials.assessment.view,
     messageRead: proxyRefs({

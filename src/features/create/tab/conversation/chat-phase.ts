@@ -6,6 +6,8 @@ interface ChatStanding {
   rows: readonly ChatDisplayMessage[]
   /** The restore has ended, well or not. */
   isSettled: boolean
+  /** The phone had a copy of it. */
+  isKept: boolean
   error: string | null
   /** It has just been begun, so there is nothing to read. */
   isNew: boolean
@@ -13,12 +15,15 @@ interface ChatStanding {
   hasLocalInput: boolean
 }
 
-/** What the chat shows. Words that can be read are never covered by an error or a skeleton. */
-export function chatPhaseOf({ rows, isSettled, error, isNew, hasLocalInput }: ChatStanding): ChatPhase {
+/**
+ * What the chat shows. A copy is there at once. Without one, the words wait for the story that they end with, and are never
+ * covered by an error.
+ */
+export function chatPhaseOf({ rows, isSettled, isKept, error, isNew, hasLocalInput }: ChatStanding): ChatPhase {
   const hasWords = rows.some(({ kind }) => kind !== 'welcome')
   const isOpen = isNew || hasLocalInput
   const isOver = isSettled || error !== null || isOpen
-  if (hasWords || (rows.length > 0 && isOver)) return 'ready'
+  if ((hasWords && isKept) || (rows.length > 0 && isOver)) return 'ready'
   if (!isOver) return 'loading'
   return error !== null && !isOpen ? 'error' : 'empty'
 }

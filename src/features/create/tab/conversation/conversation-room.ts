@@ -37,6 +37,8 @@ export interface ConversationRoomOptions {
   rowSources?: readonly RowSource[]
   /** Keeps the room in an early history that the sources will need. */
   prepareEarly?: (rows: readonly ChatDisplayMessage[], history: EarlyHistory) => readonly ChatDisplayMessage[]
+  /** What the end of the talk tells of its story, for the phone's copy. */
+  readEnding?: () => unknown
   /** A chat has been read and is about to be shown. */
   onRestored?: (isLive: () => boolean) => Promise<void>
 }
@@ -51,6 +53,11 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
   const isSwitching = shallowRef(false)
   const isNew = shallowRef(false)
   const error = shallowRef<string | null>(null)
+  /** How the story of the open chat stood at the last visit; null once that is read anew. */
+  const keptEnding = shallowRef<unknown>(null)
+  /** The phone had a copy of the open chat. */
+  const isKept = shallowRef(false)
+  let isEndingRead = false
   const windowScope = createChatWindowScope()
   const snapshots = createConversationSnapshotCache()
   const { person, resolveOwner } = createChatPerson(visit)
@@ -82,6 +89,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     chatPhaseOf({
       rows: rows.value,
       isSettled: isSettled.value,
+      isKept: isKept.value,
       error: error.value,
       isNew: isNew.value,
       hasLocalInput: conversation.hasLocalInput.value,
@@ -103,6 +111,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
 
   function beginAnew(): void {
     isSettled.value = false
+    isEndingRead = false
     error.value = null
     isNew.value = shownTarget()?.kind === 'new'
   }
@@ -133,7 +142,12 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     const shown = conversation.messages.value.map((row) =>
       reserved.has(row.id) ? { ...row, materialCountReserved: true } : row,
     )
-    void snapshots.write(scope, shown)
+    void snapshots.write(scope, shown, options.readEnding?.())
+  }
+
+  function forgetCopy(): void {
+    isKept.value = false
+    keptEnding.value = null
   }
 
   /** The chat that is going to be opened, as far as the phone can tell. */
@@ -150,11 +164,14 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     const isSameVisit = visit.captureVisit()
     const { revision } = restoring
     const scope = expectedChat()
-    const kept = await snapshots.read(scope)
+    const { items, ending } = await snapshots.read(scope)
     const isStillMeant = expectedChat().chatId === scope.chatId && restoring.revision === revision
     const openChat = conversation.publicChatId.value
     if (!isSameVisit() || !isStillMeant || (openChat && openChat !== scope.chatId)) return
-    conversation.seed(kept, scope.ownerId, scope.chatId)
+    conversation.seed(items, scope.ownerId, scope.chatId)
+    if (isReady.value || items.length === 0) return
+    isKept.value = true
+    if (!isEndingRead) keptEnding.value = ending ?? null
   }
 
   /** Leaves the chat for another one, or for a new one when none is named. */
@@ -162,6 +179,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     isSwitching.value = true
     restoring.reset()
     isReady.value = false
+    forgetCopy()
     const { revision } = restoring
     const isLive = (): boolean => restoring.revision === revision && visit.activity.active
     try {
@@ -196,6 +214,12 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     restore: restoring.start,
     seedSnapshot,
     keepSnapshot,
+    keptEnding,
+    /** The story has been read, so its copy has nothing more to say. */
+    dropEnding(): void {
+      isEndingRead = true
+      keptEnding.value = null
+    },
     switchChat,
     beginAnew,
     fail,
@@ -206,6 +230,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
       conversation.leaveOwner()
       restoring.reset()
       isReady.value = false
+      forgetCopy()
       beginAnew()
     },
     dispose(): void {

@@ -15,9 +15,17 @@ const MOST_ROWS = 20
 const snapshotSchema = v.object({
   scope: v.object({ ownerId: v.string(), chatId: v.string() }),
   items: v.pipe(v.array(v.custom<CachedChatMessage>(isCachedChatMessage)), v.minLength(1)),
+  ending: v.optional(v.unknown()),
 })
 
-/** Keeps the last rows of each chat, so that it can be read before the server has answered. */
+/** A talk as the phone keeps it. */
+export interface ConversationSnapshot {
+  items: readonly CachedChatMessage[]
+  /** What its end has told of its story. */
+  ending?: unknown
+}
+
+/** Keeps the last rows of each chat and how its story stood, so that both are there before the server has answered. */
 export function createConversationSnapshotCache() {
   const cacheOf = ({ ownerId, chatId }: SnapshotScope): AccountSnapshotCache =>
     createAccountSnapshotCache({
@@ -30,17 +38,17 @@ export function createConversationSnapshotCache() {
 
   return {
     /** Empty when the phone has none, or not all of it can be trusted. */
-    async read({ ownerId, chatId }: SnapshotScope): Promise<CachedChatMessage[]> {
-      if (!ownerId || !chatId) return []
+    async read({ ownerId, chatId }: SnapshotScope): Promise<ConversationSnapshot> {
+      if (!ownerId || !chatId) return { items: [] }
       const stored = decodeOrNull(snapshotSchema, await cacheOf({ ownerId, chatId }).read())
       const isOwn = stored?.scope.ownerId === ownerId && stored.scope.chatId === chatId
-      return isOwn ? historyCacheMessages(stored.items) : []
+      return isOwn ? { items: historyCacheMessages(stored.items), ending: stored.ending } : { items: [] }
     },
     /** Takes what has been said so far; a reply that is still being written belongs to the next visit's server. */
-    async write(scope: SnapshotScope, rows: readonly ChatDisplayMessage[]): Promise<void> {
+    async write(scope: SnapshotScope, rows: readonly ChatDisplayMessage[], ending?: unknown): Promise<void> {
       if (!scope.ownerId || !scope.chatId) return
       const items = historyCacheMessages(rows.filter(({ showThinking }) => !showThinking)).slice(-MOST_ROWS)
-      if (items.length > 0 && items.every(isCachedChatMessage)) await cacheOf(scope).write({ scope, items })
+      if (items.length > 0 && items.every(isCachedChatMessage)) await cacheOf(scope).write({ scope, items, ending })
       else if (items.length === 0) await cacheOf(scope).drop()
     },
   }

@@ -174,6 +174,8 @@ export interface ChatScreenView {
   readonly focus?: FocusView
   readonly inputGuard?: InputGuardView
   readonly story?: StoryView
+  /** What is told of the story comes from the phone's copy, and waits for the server. */
+  readonly isEndingKept?: boolean
   /** Null while there is nothing to say. */
   readonly interviewEnd?: InterviewEndView | null
   readonly assessment?: AssessmentView | null

@@ -1,0 +1,62 @@
+import { afterAll, afterEach, expect, it, vi } from 'vitest'
+import { CREATE_TAB } from '@/lib/routes/root-tabs'
+import { openCreationPhone, type CreationPhone } from '../../../tests/support/creation-phone'
+import { FetchedRequest, startSeparateApp, type SeparateApp } from '../../../tests/support/separate-app'
+import { tellWholeStory } from '../../../tests/support/told-story'
+
+const ROOT = '/api/v1/creation'
+const pages = { [CREATE_TAB]: () => import('./create-entry.vue') }
+const kept = new Map<string, string>()
+
+let teller: CreationPhone
+let app: SeparateApp | undefined
+
+async function start(): Promise<void> {
+  const { refreshToken } = await teller.call('/dev/sign-in?as=linwan')
+  const renewal = { refreshToken, clientChannel: 'native' }
+  const session = (await teller.call('/api/v1/auth/refresh', renewal)) as { accessToken: string; refreshToken: string }
+  app = await startSeparateApp({ kept, session, pages })
+}
+
+/** The last rows, then whether the contract can be said yes to. */
+function readEnd(): { rows: number; contract: 'none' | 'kept' | 'open' } {
+  const contract = app?.root.querySelector('[aria-label="故事契约"]')
+  const rows = app?.root.querySelectorAll('.chat-row').length ?? 0
+  return { rows, contract: !contract ? 'none' : contract.closest('.create-chat__panels[inert]') ? 'kept' : 'open' }
+}
+
+afterEach(() => {
+  app?.close()
+  kept.clear()
+  teller.close()
+})
+afterAll(() => void vi.resetModules())
+
+it.each(['talk', 'buttons'] as const)(
+  'shows a known talk at once with the contract that it ends with, which can be answered when the server has (%s)',
+  async (road) => {
+    teller = await openCreationPhone(road)
+    vi.stubGlobal('XMLHttpRequest', FetchedRequest)
+    const { chatId } = await teller.call(`${ROOT}/chats`, { operation: 'new' })
+    await tellWholeStory(teller, String(chatId), road)
+    await start()
+    await vi.waitFor(() => expect(readEnd().contract).toBe('open'), 5000)
+    const { rows } = readEnd()
+    app?.close()
+
+    const carry = globalThis.fetch
+    let answer = (): void => undefined
+    const isAnswered = new Promise<void>((resolve) => (answer = resolve))
+    await start()
+    vi.stubGlobal('fetch', (...call: Parameters<typeof fetch>) => isAnswered.then(() => carry(...call)))
+    const seen: string[] = []
+    await vi.waitFor(() => expect(readEnd()).toMatchObject({ contract: 'kept' }))
+    // The greeting isn't kept.
+    expect(readEnd().rows).toBeGreaterThanOrEqual(rows - 1)
+    const look = setInterval(() => seen.push(readEnd().contract), 5)
+    answer()
+    await vi.waitFor(() => expect(readEnd()).toEqual({ rows, contract: 'open' }), 5000)
+    clearInterval(look)
+    expect(seen).not.toContain('none')
+  },
+)
