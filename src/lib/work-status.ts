@@ -66,6 +66,10 @@ export function describeWorkVersionStatus(version: WorkVersion): WorkVersionStat
   return { badge, status, subtitle: subtitleOf(version, badge) }
 }
 
+/** What there is to say beside the badge; empty when that has said it. */
+export const statusBesideBadge = ({ badge, status }: Pick<WorkVersionStatus, 'badge' | 'status'>): string =>
+  badge && status.endsWith(badge) ? '' : status
+
 function subtitleOf({ confirmed, chapterCount, canProduce = true }: WorkVersion, badge: string): string {
   if (badge === '未发布') return '完善故事信息后提交审核并发布'
   if (chapterCount <= 0) return '暂无章节'

@@ -109,12 +109,12 @@ describe('a story', () => {
     [
       'is being reviewed again while it is online',
       { reviewState: 'reviewing', publishedReleaseId: 'r1' },
-      ['审核中', '故事审核中', '故事已提交，请等待审核结果'],
+      ['审核中', '故事已提交，请等待审核结果'],
     ],
     ['was refused', { reviewState: 'rejected' }, ['审核失败', '审核失败，可以选择重新审核']],
     [
       'is online',
-      { reviewState: 'published', publishedReleaseId: 'r1', publishedAt: '2025-06-21T12:00:00Z' },
+      { reviewState: 'published', publishedReleaseId: 'r1', publishedAt: new Date(2025, 5, 21, 20).toISOString() },
       ['已发布', '版本已确认', '全12章 · 可一键生成短片', '2025年06月21日 20:00'],
     ],
     ['has no chapters', { reviewState: 'published', publishedReleaseId: 'r1', itemCount: 0 }, ['暂无章节']],
@@ -122,6 +122,8 @@ describe('a story', () => {
   ])('%s', (_name, changes, texts) => {
     const shown = mount(MineHomeStoryCard, { props: { work: { ...story, ...changes } } }).text()
     expect(texts.filter((text) => !shown.includes(text))).toEqual([])
+    // The badge has said it.
+    expect(shown).not.toContain('故事审核中')
   })
 
   it('offers only what can be made of it', async () => {
