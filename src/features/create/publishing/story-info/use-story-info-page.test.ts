@@ -100,6 +100,9 @@ it('leads from the first save to the chat in which the story goes on, but not fr
   const { page } = await open('adopted', { storyId: 'sample-adopted', first: '1' })
   await page.submit()
   expect(readStoryInboxConversation()).toBeNull()
+  // The preview that somebody has come from has nothing more to say.
+  await page.leave()
+  expect(phone.opened.at(-1)).toContain('/pages/create/work-progress?novelId=novel-sample-adopted')
   closePageSetups()
   const { page: later } = await open('rejected', { storyId: 'sample-rejected', first: '1' })
   await vi.waitFor(() => expect(later.view.value.authorName).toBe('贺青山'))

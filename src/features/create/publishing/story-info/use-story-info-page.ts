@@ -5,7 +5,16 @@ import { useImagePicker } from '@/features/images/use-image-picker'
 import { withQuery } from '@/lib/query'
 import { CREATE_TAB } from '@/lib/routes/root-tabs'
 import { showToast } from '@/platform/messages'
-import { goBackOr, onHide, onLoad, onShow, onUnload, redirectPage, switchTab } from '@/platform/page-host'
+import {
+  goBackOr,
+  onBackRequest,
+  onHide,
+  onLoad,
+  onShow,
+  onUnload,
+  redirectPage,
+  switchTab,
+} from '@/platform/page-host'
 import { createStoryInboxApi } from '../../stories/inbox/story-inbox-api'
 import { saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
 import { getStoryInboxStore } from '../../stories/inbox/story-inbox-store'
@@ -78,9 +87,19 @@ export function useStoryInfoPage() {
     await switchTab(CREATE_TAB)
   }
 
+  /** Whoever came from the preview and has submitted the story is done with that. */
+  const isSubmittedAtFirst = (): boolean => isFirstVisit && state.reviewState === 'reviewing'
+  const openProgress = () => redirectPage('/pages/create/work-progress', { novelId: route.assetId })
+
   async function leave(): Promise<void> {
-    await goBackOr(() => redirectPage(MY_STORIES))
+    if (isSubmittedAtFirst()) await openProgress()
+    else await goBackOr(() => redirectPage(MY_STORIES))
   }
+  onBackRequest((origin) => {
+    if (origin !== 'user' || !isSubmittedAtFirst()) return false
+    void openProgress()
+    return true
+  })
 
   function addTag(tag: string): void {
     const result = validateTag(state.form.tags, tag)

@@ -17,8 +17,14 @@ export interface WorkProgressStep {
   action: { label: string; intent: ProgressIntent; disabled?: boolean }
 }
 
+const UNPUBLISHED = { open: '完成资料并提交审核后上线', reviewing: '审核中，通过后自动上线' } as const
+
 /** The way from a text to its premiere. */
-export function workProgressSteps(progress: NovelProgress, film: StoryFilm | null = null): WorkProgressStep[] {
+export function workProgressSteps(
+  progress: NovelProgress,
+  film: StoryFilm | null = null,
+  isInReview = false,
+): WorkProgressStep[] {
   const { chapters, wordCountLabel, published, promoReady, readCountLabel } = progress
   const afterPromo = promoReady ? 'plain' : 'locked'
   const readers = readCountLabel ? [`${readCountLabel} 阅读`] : []
@@ -32,7 +38,9 @@ export function workProgressSteps(progress: NovelProgress, film: StoryFilm | nul
     {
       title: '故事发布',
       state: published ? 'done' : 'current',
-      caption: published ? ['App 可阅读', ...readers, '可许愿成剧'].join(' · ') : '完成资料并提交审核后上线',
+      caption: published
+        ? ['App 可阅读', ...readers, '可许愿成剧'].join(' · ')
+        : UNPUBLISHED[isInReview ? 'reviewing' : 'open'],
       action: { label: '资料', intent: 'edit-novel' },
     },
     {

@@ -1,4 +1,4 @@
-import { computed, shallowRef } from 'vue'
+import { computed, onScopeDispose, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
 import { promoCreationRouteWithKey } from '@/features/consume/detail/work-routes'
 import { openWorkPicker } from '@/features/launch/open-work-picker'
@@ -9,6 +9,8 @@ import { showToast } from '@/platform/messages'
 import { goBackOr, onShow, openPage, redirectPage } from '@/platform/page-host'
 import { novelEditorRoute } from '../../publishing/novel-editor/novel-editor-routes'
 import { productionPurchaseUrl } from '../../works/production-source'
+import { isStory } from '../inbox/inbox-items'
+import { getStoryInboxStore } from '../inbox/story-inbox-store'
 import { fetchNovelProgress } from '../novel/novel-client'
 import type { NovelProgress } from '../novel/novel-records'
 import { useProductionVersion } from './production-version'
@@ -28,6 +30,12 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
   const version = useProductionVersion(visit.capture)
   const filmOf = useStoryFilms(isAdmitted)
   const film = computed(() => filmOf(shownNovelId(), null))
+  const inbox = shallowRef(getStoryInboxStore().getState())
+  onScopeDispose(getStoryInboxStore().subscribe((next) => void (inbox.value = next)))
+  const isInReview = computed(() => {
+    const stories = inbox.value.snapshot?.items.filter(isStory) ?? []
+    return stories.some(({ assetId, reviewState }) => assetId === shownNovelId() && reviewState === 'reviewing')
+  })
   const resolving = shallowRef<'open-trailer' | 'open-production' | null>(null)
 
   async function load(): Promise<void> {
@@ -67,6 +75,7 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
     view,
     resolving,
     film,
+    isInReview,
     load,
     begin(query: Readonly<Record<string, string>>): void {
       source.novelId = query.novelId?.trim() ?? ''
