@@ -214,7 +214,9 @@ it('sends the file that was picked last, and lets the result page know', async (
   expect(page.state).toMatchObject({ notice: { text: '素材已由服务端接收', kind: 'info' }, canSubmit: false })
   const mediaId = castSubmissionHandoff.read()?.mediaId ?? ''
   const completion = { visualSeed: false, outcome: 'bound', mediaId, correlationId: null, roleName: '' }
-  expect(resolveCastCompletion(completion).realComplete).toBe(true)
+  const { workTitle } = page.state.context
+  expect(workTitle).not.toBe('参演作品')
+  expect(resolveCastCompletion(completion)).toMatchObject({ realComplete: true, workTitle })
   expect(resolveCastCompletion({ ...completion, mediaId: 'other' }).realComplete).toBe(false)
 })
 

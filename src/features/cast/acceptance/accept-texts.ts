@@ -29,7 +29,7 @@ export const MISSING_ACCEPT_TEXTS: CastAcceptContext = {
 export const ACCEPT_TEXTS: CastAcceptContext = {
   inviterChip: '参演邀请',
   roleName: '角色',
-  heroSub: '邀请详情需由服务端授权凭据验证后展示。',
+  heroSub: '不用会表演，上传本人照片或一句话，就能来演这个角色。',
   why: '仅处理与当前账号匹配、未过期且未撤销的邀请。',
   need: '照片、音频与明确授权确认',
   scope: '以服务端邀请与授权记录为准',

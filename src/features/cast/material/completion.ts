@@ -6,6 +6,8 @@ export interface CastCompletion {
   statusMessage: string | null
   statusKind: CastStatus['kind'] | null
   contextRoleName: string
+  /** Known when the upload page has handed it over. */
+  workTitle?: string
 }
 
 /** Success is what the upload page has handed over. An address that claims it counts for nothing. */
@@ -37,7 +39,9 @@ export function resolveCastCompletion({
   if (visualSeed) return done(roleName, false)
   const sent = castSubmissionHandoff.read()
   const isSame = sent && (!mediaId || mediaId === sent.mediaId)
-  if (isSame && isCastSubmissionBound({ ...sent, phase: 'bound', visualSeed: false })) return done(sent.roleName, true)
+  if (isSame && isCastSubmissionBound({ ...sent, phase: 'bound', visualSeed: false })) {
+    return { ...done(sent.roleName, true), ...(sent.workTitle && { workTitle: sent.workTitle }) }
+  }
   if (outcome === 'bound' || (mediaId && outcome !== 'unknown')) {
     return doubt('query 不得单独构造成功态；请回查服务端绑定')
   }

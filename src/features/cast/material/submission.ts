@@ -77,10 +77,13 @@ export function checkCastMaterialSelection(kind: string, path: string): CastMate
   return { ok: true, kind, filePath }
 }
 
-export type CastSubmissionHandoff = Record<
+export interface CastSubmissionHandoff extends Record<
   'invitationId' | 'mediaId' | 'transportAssetId' | 'roleName' | 'castSubmissionId',
   string
->
+> {
+  /** As the invitation has named it. */
+  workTitle?: string
+}
 
 const handedOver = shallowRef<CastSubmissionHandoff | null>(null)
 

@@ -21,7 +21,8 @@ export function useCastCompletePage() {
     const roleName = role || (isSample ? '外婆' : '角色名称未提供')
     const result = resolveCastCompletion({ visualSeed: isSample, outcome, mediaId, correlationId, roleName })
     const { realComplete, statusMessage, statusKind, contextRoleName } = result
-    const texts = { ...(realComplete ? COMPLETE_TEXTS : UNCONFIRMED_TEXTS), roleName: contextRoleName }
+    const usual = realComplete ? COMPLETE_TEXTS : UNCONFIRMED_TEXTS
+    const texts = { ...usual, roleName: contextRoleName, workTitle: result.workTitle ?? usual.workTitle }
     state.context = isSample ? sampleCompleteTexts(contextRoleName) : texts
     state.isComplete = realComplete
     state.notice = statusMessage ? { text: statusMessage, kind: statusKind ?? 'warning' } : null

@@ -172,7 +172,8 @@ export function useCastUploadPage() {
     }
     const { mediaId, componentId: transportAssetId } = answer
     const { invitationId, roleName, castSubmissionId } = submission
-    castSubmissionHandoff.write({ invitationId, mediaId, transportAssetId, roleName, castSubmissionId })
+    const { title: workTitle } = state.work
+    castSubmissionHandoff.write({ invitationId, mediaId, transportAssetId, roleName, castSubmissionId, workTitle })
     forgetKept()
     if (invitation) invitation = { ...invitation, mediaId }
     state.reuploadReason = ''
