@@ -13,7 +13,7 @@ import type { Handler, Routes } from '../../router'
 import { promosIn } from '../promo-world'
 import { retryCoding, submit } from './film'
 import type { Film } from './film-record'
-import { deleteFilm, filmsOf, storyIdOf } from './films'
+import { deleteFilm, filmsOf, publicStoryIdOf, storyIdOf } from './films'
 
 const ROOT = '/api/v1/promo-videos'
 const ONE = `${ROOT}/:filmId`
@@ -31,7 +31,7 @@ const inFilm = (handler: Handler<FilmCall>) =>
 /** Readers have the story, or only its teller has. */
 function describeOriginal(call: FilmCall) {
   const { world, film } = call
-  const story = findWork(world, storyIdOf(film))
+  const story = findWork(world, publicStoryIdOf(call, film))
   if (story?.kind === 'novel') {
     return { state: 'ready', card: describeCard(world, story), chapterCount: story.chapterCount }
   }

@@ -23,6 +23,13 @@ const factsOf = ({ vodState, reviewStatus }: Promo): Partial<Film> => {
 /** Of the version that it was made of. */
 export const storyIdOf = ({ novelVersionId }: Film): string => novelVersionId?.replace(/-v\d+$/, '') ?? ''
 
+/** What readers call that story, once its teller has published it. */
+export function publicStoryIdOf({ creation, account }: Pick<CreationCall, 'creation' | 'account'>, film: Film): string {
+  const storyId = storyIdOf(film)
+  const own = manuscriptsOf(creation, account.userId).find(({ assetId }) => assetId === storyId)
+  return own?.release?.isOnline ? own.release.releaseId : storyId
+}
+
 function filmOf(promo: Promo, facts: Partial<Film> = {}): Film {
   const listed = promoVideos.find(({ releaseId }) => releaseId === promo.releaseId) ?? firstVideo
   const cover = { mediaId: promo.cover, url: stillAddress(promo.cover), label: 'AI 封面', source: 'ai' as const }

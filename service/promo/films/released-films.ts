@@ -5,7 +5,7 @@ import { addSampleChats } from '../../creation/sample-chats'
 import { sampleTellers } from '../../creation/stories/sample-manuscripts'
 import type { World } from '../../world'
 import { promosIn } from '../promo-world'
-import { filmsOf, storyIdOf } from './films'
+import { filmsOf, publicStoryIdOf } from './films'
 
 /** A promo video that its maker has published, as everybody sees it. */
 export function findReleasedFilm(world: World, releaseId: string): PromoVideo | undefined {
@@ -14,7 +14,7 @@ export function findReleasedFilm(world: World, releaseId: string): PromoVideo | 
     const account = world.accounts.get(ownerId)
     const film = account && filmsOf({ creation, account }).find((one) => one.releaseId === releaseId)
     const sample = promoVideos.find((video) => `${video.releaseId}-preview` === film?.playableId)
-    if (!film?.publishedAt || !sample) continue
+    if (!account || !film?.publishedAt || !sample) continue
     world.authors.set(releaseId, ownerId)
     const { title, intro, publishedAt, playableId } = film
     return {
@@ -29,7 +29,7 @@ export function findReleasedFilm(world: World, releaseId: string): PromoVideo | 
       cover: film.covers.current,
       films: sample.films,
       previewId: playableId,
-      storyId: storyIdOf(film),
+      storyId: publicStoryIdOf({ creation, account }, film),
     }
   }
   return undefined
