@@ -12,25 +12,27 @@ export function turnOfSent(ownerId: string, { clientRequestId, result }: VoiceSe
   const { displayTimestamp, recordedAt } = latestVoiceDelivery(ownerId, voiceMessageId) ?? {}
   const timestamp = displayTimestamp ?? recordedAt
   const { reply, replyItems, readAloudRef, creationAnswerState, creationDeliveryState } = chat
+  const told = buildAssistantReplies({
+    clientRequestId,
+    reply,
+    replyItems,
+    readAloudRef,
+    creationAnswerState,
+    creationDeliveryState,
+    timestamp,
+    userMessageEventId,
+    seq: chat.replySeq ?? undefined,
+  })
   return {
     clientRequestId,
     chatId,
     stage: 'awaiting-history',
-    bubble: voiceBubbleFromStatus(voiceMessage),
+    // The interviewer goes on thinking until the reply can be read.
+    bubble: { ...voiceBubbleFromStatus(voiceMessage), ...(!told.reply && { agentProcessing: true }) },
     ...(timestamp !== undefined && { timestamp }),
     ...(userMessageEventId && { userMessageEventId }),
     ...(chat.messageSeq !== null && { seq: chat.messageSeq }),
     ...(creationDeliveryRef && { creationDeliveryRef }),
-    ...buildAssistantReplies({
-      clientRequestId,
-      reply,
-      replyItems,
-      readAloudRef,
-      creationAnswerState,
-      creationDeliveryState,
-      timestamp,
-      userMessageEventId,
-      seq: chat.replySeq ?? undefined,
-    }),
+    ...told,
   }
 }
