@@ -62,6 +62,8 @@ it.each([
   [{ ...at('outline'), assets: { characters: yes, outline: yes } }, undefined],
   [{ ...at('outline'), assets: { background: { ...yes, status: 'needs_review' }, outline: made } }, '确认故事背景'],
   [{ assets: { direction: yes } }, '生成故事背景'],
+  // It was left out while the story couldn't be read.
+  [{ assets: { direction: yes, characters: yes, outline: yes } }, '生成故事背景'],
   [{ assets: { direction: yes }, generation: { status: 'running', stage: 'background' } }, undefined],
   [{ assets: { direction: yes }, generation: { status: 'failed', stage: 'background' } }, '重试生成故事背景'],
   [{ assets: { direction: yes }, executionPath: 'native_direction_v1' }, undefined],

@@ -56,7 +56,9 @@ export function nextStepOf(project: CreationProject | null | undefined): NextSte
   const order = assetStageOrder(project)
   const made = order.filter((one) => hasAsset(project, one))
   const open = made.find((one) => !isAssetConfirmed(project, one))
-  const stage = open ?? made.at(-1)
+  // An asset may have been left out while its story couldn't be read. Without it nothing is written.
+  const missing = order.findIndex((one) => !hasAsset(project, one))
+  const stage = open ?? order[missing - 1] ?? made.at(-1)
   if (!stage) return null
   if (isReviewMode(project)) {
     const next = reviewAdvanceStage(project)
