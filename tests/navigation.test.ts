@@ -133,3 +133,12 @@ it('closes the comments of an episode with a swipe from the edge, and then the p
   await finger.swipe({ from: 8, to: 200, y: 600 })
   await expect.poll(shownPage(page)).toBe(HOME)
 })
+
+it('stands pages and their sheets in a column on a computer, also on one that is touched', async () => {
+  const size = { width: 1280, height: 800 }
+  const { page } = await openApp({ build: 'web', path: '/pages/h5/share-page?releaseId=drama-umbrella', size })
+  await page.getByRole('button', { name: '分享' }).first().tap()
+  await page.getByRole('dialog').waitFor()
+  const widths = await page.locator('.page, [role=dialog]').evaluateAll((all) => all.map((one) => one.clientWidth))
+  expect(Math.max(...widths)).toBe(600)
+})

@@ -143,8 +143,11 @@ it('lets a new agreement be confirmed on the way to the wanted page', async () =
 })
 
 it('asks on iOS for the AI consent before anything else, and then only once', async () => {
-  const app = await openLogin({ phone: 'ios', path: loginFor('/pages/create/create-entry') })
+  const path = loginFor('/pages/create/create-entry').replace('gate', 'expired')
+  const app = await openLogin({ phone: 'ios', path })
   const { page } = app
+  // Why they are asked to sign in is said first of all.
+  await page.getByText('登录已失效，请重新登录。').waitFor()
   await page.getByRole('button', { name: '同意并继续登录' }).tap()
   // Taking the tick away takes the consent back; the statement has to be read again.
   await page.getByRole('checkbox').tap()

@@ -1,9 +1,14 @@
+import { readonly, shallowRef } from 'vue'
 import { classifyAspect } from '@/lib/aspect'
 import { settleWithin } from '@/lib/settle-within'
 import { shellModule, type OrientationModule } from './shell'
 import { readWindowInfo } from './system-info'
 
 const TURN_LIMIT_MS = 3000
+
+const isTurned = shallowRef(false)
+/** An app's film has the whole screen, and a tablet's is as wide as a computer's. */
+export const isScreenTurned = readonly(isTurned)
 
 /** False in a browser and on phones that can't be turned by an app. */
 export const canLockOrientation = (): boolean => shellModule('orientation') !== undefined
@@ -24,6 +29,7 @@ export function createOrientationLock(findScreen: () => OrientationModule | unde
     const screen = findScreen()
     if (!screen) return
     if (isLandscape) wasFullScreen ??= screen.isFullScreen()
+    isTurned.value = isLandscape
     try {
       const turned = screen.lock(isLandscape ? 'landscape-primary' : 'portrait-primary')
       await settleWithin(turned, TURN_LIMIT_MS, () => new Error('The phone does not say whether its screen has turned'))

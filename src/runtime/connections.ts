@@ -26,9 +26,9 @@ export function connectFeatures(): void {
   connectConsumerAuth({
     createCookieSessionCoordinator: __PHONE__ ? undefined : createCookieSessionCoordinator,
     forgetLoginIdentity: () => rememberConsumerLoginIdentity(undefined),
-    guardRequest: guardAiConsentRequest,
+    guardRequest: __PHONE__ ? guardAiConsentRequest : undefined,
     refreshWelcomeReward: () => neighbours.welcomeReward?.refresh(),
-    forgetAiConsentReturnAddress,
+    forgetAiConsentReturnAddress: __PHONE__ ? forgetAiConsentReturnAddress : undefined,
   })
   const isLimited = computed(() => minorModeEnabled.value || minorModeViewingBlock.value === 'verify')
   tabBarConnections.visibleTabs = computed(() => ROOT_TABS.filter((tab) => !isLimited.value || tab.tabId === 'home'))
@@ -36,7 +36,8 @@ export function connectFeatures(): void {
     const { fetchConsumerProfile } = await import('@/features/account/fetch-consumer-profile')
     return fetchConsumerProfile()
   }
-  connectAiConsent()
+  // Only an iPhone's app asks for it.
+  if (__PHONE__) connectAiConsent()
   connectConsume()
   connectInbox()
   connectLegal()
