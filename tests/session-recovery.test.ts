@@ -88,3 +88,18 @@ it('says why the feed is closed while minor mode is unknown, and opens it when t
   await reason.waitFor({ state: 'detached' })
   await expect.poll(() => page.getByRole('button', { name: '点赞' }).count()).toBeGreaterThan(0)
 })
+
+it('knows whose phone was started without a network, and signs them in when it is back', async () => {
+  const { page, service, context, restart } = await openBeforeRestart()
+  await page.evaluate(() => (location.hash = '/pages/me/mine-home'))
+  await page.getByText('林晚').first().waitFor()
+  await page.waitForLoadState('networkidle')
+  await service.fail({ path: '/api/*', does: 'drop-request' })
+  await restart()
+  await page.getByText('网络异常，恢复后自动登录').waitFor()
+  expect(await page.getByRole('heading', { name: '林晚' }).count()).toBe(1)
+  await context.setOffline(true)
+  await service.clearFaults()
+  await context.setOffline(false)
+  await page.getByText('Tavlo号：218604913').waitFor()
+})

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, type OpenedApp } from './support/app'
 import { signIn } from './support/create-tab'
+import { openOtherPhone } from './support/signed-in'
 
 const TASKS = '/pages/me/points-tasks'
 const ME = '/pages/me/mine-home'
@@ -55,6 +56,23 @@ it.each([
   await service.fail({ path: REFRESH, ...fault })
   await page.reload()
   expect(await readRoadTo(page, TASKS)).not.toContain(SIGN_IN)
+})
+
+it.each([
+  ['late', { does: 'answer-late', delayMs: 2000, times: 1 }],
+  ['lost', { does: 'refuse', status: 503, times: 2 }],
+] as const)('plays a shared film for a child whose sign-in is %s', async (_what, fault) => {
+  const app = await openSignedIn()
+  const { page, service } = app
+  const pin = { pin: '2580', confirmation: '2580' }
+  await (await openOtherPhone(app, 'linwan')).make('minor-mode/enable', pin)
+  // The browser learns of it, and remembers.
+  await page.reload()
+  await expect.poll(() => page.url()).toContain('#/pages/consume/home')
+  await service.fail({ path: REFRESH, ...fault })
+  await page.goto('about:blank')
+  await page.goto(`${app.origin}/#/pages/consume/drama-detail?id=drama-umbrella`)
+  await page.waitForURL(/#\/pages\/consume\/player\?releaseId=drama-umbrella/)
 })
 
 it('leads on from a sign-in that the browser has loaded again while somebody read the message', async () => {

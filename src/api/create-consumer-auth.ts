@@ -1,4 +1,3 @@
-import { clearCoverCache } from '@/platform/cover-file-cache'
 import { writeLog } from '@/platform/log'
 import type { TokenBackend } from '@/platform/native-refresh-token-store'
 import { getPageCache } from '@/platform/page-cache'
@@ -71,7 +70,7 @@ export function createConsumerAuth(options: ConsumerAuthOptions) {
 
   async function forgetUser(): Promise<void> {
     hooks.forgetLoginIdentity?.()
-    await Promise.all([getPageCache().clearAll(), clearCoverCache()])
+    await Promise.all([getPageCache().clearAll(), clearCovers()])
   }
 
   return {
@@ -90,6 +89,12 @@ export function createConsumerAuth(options: ConsumerAuthOptions) {
       return outcome
     },
   }
+}
+
+/** A start needs none of its code. Browsers, where a script may not arrive, keep no covers. */
+async function clearCovers(): Promise<void> {
+  const covers = await import('@/platform/cover-file-cache').catch(() => undefined)
+  await covers?.clearCoverCache()
 }
 
 function guardFetcher(fetcher: RequestFetcher, hooks: ConsumerAuthHooks): RequestFetcher {

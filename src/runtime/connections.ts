@@ -4,6 +4,7 @@ import { connectConsumerAuth } from '@/api/consumer-auth'
 import { tabBarConnections } from '@/components/shell/tab-bar-connections'
 import { accountConnections } from '@/features/account/account-connections'
 import { forgetAiConsentReturnAddress, guardAiConsentRequest } from '@/features/account/ai-consent/ai-consent'
+import { forgetKnownAccount } from '@/features/account/awaited-account'
 import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
 import { minorModeEnabled, minorModeViewingBlock } from '@/features/minor-mode/minor-mode-state'
 import { paymentForeground } from '@/features/wallet/payments/payment-foreground'
@@ -25,7 +26,10 @@ import { neighbours } from './neighbours'
 export function connectFeatures(): void {
   connectConsumerAuth({
     createCookieSessionCoordinator: __PHONE__ ? undefined : createCookieSessionCoordinator,
-    forgetLoginIdentity: () => rememberConsumerLoginIdentity(undefined),
+    forgetLoginIdentity() {
+      rememberConsumerLoginIdentity(undefined)
+      forgetKnownAccount()
+    },
     guardRequest: __PHONE__ ? guardAiConsentRequest : undefined,
     refreshWelcomeReward: () => neighbours.welcomeReward?.refresh(),
     forgetAiConsentReturnAddress: __PHONE__ ? forgetAiConsentReturnAddress : undefined,

@@ -4,6 +4,7 @@ import {
   restoreConsumerSessionState,
   type SessionRestoreState,
 } from '@/api/consumer-auth'
+import { awaitedAccount } from '@/features/account/awaited-account'
 import { pause } from '@/lib/pause'
 import { monotonicNowMs } from '@/platform/clock'
 import { onNetworkChange } from '@/platform/network'
@@ -37,9 +38,13 @@ function createSessionRecovery(isBrowser = !__PHONE__) {
 
   function restore(): Promise<SessionRestoreState> {
     const isNews = hasAsked() && !getConsumerSession().getAccessToken()
+    awaitedAccount.isTrying = true
     running ??= restoreConsumerSessionState()
       .then((outcome) => note(outcome, isNews))
-      .finally(() => (running = undefined))
+      .finally(() => {
+        running = undefined
+        awaitedAccount.isTrying = false
+      })
     return running
   }
 
@@ -48,6 +53,7 @@ function createSessionRecovery(isBrowser = !__PHONE__) {
     isAwaited = false
     isOpen = outcome.state === 'retryable'
     isStoreLocked = outcome.state === 'retryable' && outcome.reason === 'secure_store'
+    awaitedAccount.isAwaited = isOpen && !isBrowser && !isStoreLocked
     failures = isOpen ? failures + 1 : 0
     endedAtMs = monotonicNowMs()
     clearTimeout(timer)
@@ -89,9 +95,13 @@ function createSessionRecovery(isBrowser = !__PHONE__) {
     /** Gives the call that ends it. */
     start(whenRecovered: () => void): () => void {
       onRecovered = whenRecovered
+      awaitedAccount.retry = () => void restore()
       const stopListening = onNetworkChange(({ isConnected }) => isConnected && void retry())
+      // Somebody has signed in, or the stored session was given up.
+      const stopFollowing = getConsumerSession().subscribe(() => void (awaitedAccount.isAwaited = false))
       return () => {
         stopListening()
+        stopFollowing()
         clearTimeout(timer)
       }
     },

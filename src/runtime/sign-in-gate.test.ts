@@ -97,6 +97,18 @@ it.each([
   await vi.waitFor(() => expect(stack()).toEqual(after))
 })
 
+it('asks nobody to sign in without a network, and leaves no empty page behind', async () => {
+  vi.spyOn(window.navigator, 'onLine', 'get').mockReturnValue(false)
+  await openPage(`/${ABOUT}`)
+  await openPage(`/${CASTING}`)
+  await relaunchPage(loginUrlWithRedirect(`/${CASTING}`, { gate: true }))
+  stayUnknown()
+  await vi.waitFor(() => expect(stack()).toEqual([HOME, ABOUT]))
+  await openPage(loginUrlWithRedirect(`/${ABOUT}`, { gate: true }))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(stack()).toEqual([HOME, ABOUT])
+})
+
 it('asks for a sign-in, once, when nothing helps', async () => {
   await Promise.all([askForSignIn(), askForSignIn()])
   stayUnknown()

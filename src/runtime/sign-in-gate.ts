@@ -1,10 +1,18 @@
+import { awaitedAccount } from '@/features/account/awaited-account'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
 import { pause } from '@/lib/pause'
 import { parseLoginRedirect } from '@/lib/routes/login-redirect'
-import { routePathOf } from '@/lib/routes/root-tabs'
+import { resolveRootTabRoute, routePathOf } from '@/lib/routes/root-tabs'
 import { showToast } from '@/platform/messages'
-import { addNavigationInterceptor, repeatNavigation, topPage, type NavigationCall } from '@/platform/page-host'
+import { readNetworkType } from '@/platform/network'
+import {
+  addNavigationInterceptor,
+  goBackOrSwitchTab,
+  repeatNavigation,
+  topPage,
+  type NavigationCall,
+} from '@/platform/page-host'
 import { sessionRecovery } from './session-recovery'
 import { captureWhereabouts } from './whereabouts'
 
@@ -40,7 +48,9 @@ export function installSignInGate(): () => void {
     await Promise.race([sessionRecovery.restore(), pause(LIMIT_MS)])
     clearTimeout(timer)
     withdraw()
+    const isOffline = !hasConsumerSession() && (await readNetworkType()) === 'none'
     if (isWanted() && hasConsumerSession()) await leadOn(call, isWanted)
+    else if (isWanted() && isOffline) stayOffline(call)
     else if (isWanted()) void passSignInGate(() => repeatNavigation(call))
     if (isAwaited === isStillThere) isAwaited = undefined
   }
@@ -48,11 +58,19 @@ export function installSignInGate(): () => void {
   return addNavigationInterceptor((call) => {
     const asks = call.kind !== 'back' && routePathOf(call.url) === SIGN_IN_ROUTE
     // Whose session has just ended is told so, even if somebody else has signed in in another window.
-    if (!asks || parseLoginRedirect(call.url)?.expired || isLetThrough || !sessionRecovery.isWorthAsking())
-      return 'pass'
+    if (!asks || parseLoginRedirect(call.url)?.expired || isLetThrough) return 'pass'
+    if (!awaitedAccount.isAwaited && !sessionRecovery.isWorthAsking()) return 'pass'
     void recover(call)
     return 'refuse'
   })
+}
+
+/** Without a network nobody can sign in. A page that shows nothing to guests closes again. */
+function stayOffline({ url, kind }: OpenCall): void {
+  showToast({ text: '网络异常，请检查网络后重试' })
+  const { redirectPath } = parseLoginRedirect(url) ?? {}
+  const isEmpty = kind !== 'navigate' && routePathOf(redirectPath) === topPage()?.route
+  if (isEmpty) void goBackOrSwitchTab(resolveRootTabRoute(redirectPath))
 }
 
 /** Somebody is at the form, or on the way there. A link that has waited opens as after a sign-in then. */

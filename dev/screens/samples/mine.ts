@@ -172,6 +172,9 @@ export default {
   MineGuestScreen: sampleOf(() => import('@/features/me/guest/MineGuestScreen.vue'), {
     route: 'pages/me/mine-guest',
     shell: { tab: 'me', insetTop: 'immersive' },
-    states: { guest: { initialWorksTab: 'premieres' } },
+    states: {
+      guest: { initialWorksTab: 'premieres' },
+      awaited: { awaited: { name: '林晚', avatarUrl: '', isTrying: false } },
+    },
   }),
 }

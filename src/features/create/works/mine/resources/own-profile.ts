@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { keepKnownAccount } from '@/features/account/awaited-account'
 import { fetchConsumerIdentity, type ConsumerProfile } from '@/features/account/consumer-profile'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { filled, wholeNumber } from '@/lib/decode'
@@ -51,6 +52,7 @@ export const ownProfile: MineResource<ConsumerProfile> = {
     }
     const profile = await fetchConsumerIdentity(withSignal, getConsumerLoginIdentity() ?? undefined)
     if (!profile.ok || profile.data.userId !== accountId) throw new Error('资料暂不可用')
+    keepKnownAccount(profile.data)
     return profile.data
   },
   canShowCopy: (copy, accountId) => v.is(storedSchema, copy) && copy.userId === accountId,
