@@ -5,6 +5,7 @@ import { withQuery } from '@/lib/query'
 import { applyAppFontSize } from '@/platform/app-font-runtime'
 import { addPageHooks, relaunchPage, switchTab, topPage, type PageRecord } from '@/platform/page-host'
 import { neighbours } from './neighbours'
+import { isAtSignIn } from './sign-in-gate'
 
 const HOME = '/pages/consume/home'
 
@@ -44,5 +45,6 @@ async function recheckMinorMode(page: PageRecord): Promise<void> {
   const redirect = minorModeRedirect(withQuery(`/${page.route}`, top.options))
   if (redirect) await relaunchPage(redirect)
   else if (isRouteAllowedInMinorMode(HOME)) await switchTab(HOME)
-  else await relaunchPage('/pages/auth/login')
+  // The start may ask for the sign-in already, and then it also knows what follows.
+  else if (!isAtSignIn()) await relaunchPage('/pages/auth/login')
 }
