@@ -39,7 +39,6 @@ const LISTS_OF_STATUSES = [
   'src/features/create/chat/conversation/chat-errors.ts',
   'src/features/create/tab/story/creation-error-text.ts',
   'src/features/launch/apply/submission-results.ts',
-  'src/features/promo/workbench/controller/batch-confirmation.ts',
 ]
 
 // A guest who becomes known is nobody new, and somebody who leaves takes all of theirs along.

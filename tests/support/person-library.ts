@@ -141,6 +141,7 @@ export function openPersonApp() {
     until,
     signedIn: getConsumerLoginIdentity,
     order: (fault: object) => call('/dev/faults', fault),
+    forgetOrders: () => fetch('/dev/faults', { method: 'DELETE' }),
     sentTo: (route: string) => asked.filter((one) => one.includes(route)),
     pathOf: (productionId: string, route: string) => `/api/v2/promo-creations/${productionId}/asset-workbench/${route}`,
     async usesOf(productionId: string): Promise<PersonUse[]> {

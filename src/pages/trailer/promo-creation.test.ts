@@ -8,14 +8,24 @@ import { ShownPicture } from '@/features/promo/wizard/preparation/test-preparati
 import { addNavigationInterceptor } from '@/platform/page-host'
 import { pageEvents } from '@/platform/page-host/host'
 import { providePage } from '@/platform/page-host/use-page'
+import type { FaultOrder } from '../../../service/fault-orders'
 import { answer } from '../../../service/index'
 import { VIDEO_POINTS } from '../../../service/promo/spending'
 import { createChance, seedsOr, type Chance } from '../../../tests/support/chance'
+import { refuseForGood } from '../../../tests/support/spoilt-calls'
 import PromoCreation from './promo-creation.vue'
 
 const options = { workId: 'story-bookshop', novelVersionId: 'story-bookshop-v1', source: 'mine' }
 const WAY_ON =
   /^(继续(生成|整套确认)?|选择该人物|确认使用|确认全部资产|确认并继续|下一步|生成?宣发视频|.*重试|重新(读取|查看|核对|准备)|知道了)$/
+
+/** Each wish has a key of its own, so a new one isn't refused. */
+const WRITES = [
+  '/api/v1/promo-creations',
+  ...['generations', 'person-preparations', 'person-generations', 'person-uses', 'asset-confirmation-snapshots'].map(
+    (name) => `/api/v2/promo-creations/*/asset-workbench/${name}`,
+  ),
+].map((path) => ({ path }))
 
 interface Production {
   workId: string
@@ -144,10 +154,12 @@ afterEach(async () => {
  * Somebody presses anything, leaves at any moment, loses calls, and looks at something else as often as `awayRate` says. Gives
  * how often each production was paid.
  */
-async function makeFilms(seed: number, { awayRate = 0, losesBatches = 0 } = {}): Promise<number[]> {
+async function makeFilms(seed: number, { awayRate = 0, losesBatches = 0, refusals = 0 } = {}): Promise<number[]> {
   chance = createChance(seed)
   lostBatches = losesBatches
   curiosity = 0
+  const fail = (fault: FaultOrder) => ask('/dev/faults', fault)
+  for (let count = 0; count < refusals; count += 1) await refuseForGood({ fail }, chance, WRITES)
   await openPage()
   let productions: Production[] = []
   for (let step = 0; step < 300 && !productions.some((one) => one.spentPoints >= VIDEO_POINTS); step += 1) {
@@ -187,3 +199,7 @@ it.each(seedsOr([1]))(
     expect(await makeFilms(seed, { losesBatches: 2 }), `after ${pressed.join(', ')}`).toEqual([1])
   },
 )
+
+it.each(seedsOr([1, 51]))('leads there also for whoever is refused something for good (%i)', async (seed) => {
+  expect(await makeFilms(seed, { refusals: 4 }), `after ${pressed.join(', ')}`).toEqual([1])
+})

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
+import { refuseForGood } from '../../../../tests/support/spoilt-calls'
 import { openPersonApp, type PersonApp } from '../../../../tests/support/person-library'
 import { generatedPortraits, jobsOf, personGenerationOutcome } from './generated-persons'
 import type { PersonUse } from './person-records'
@@ -160,51 +161,69 @@ function findRepeats(drawings: readonly PersonUse[]): string[] {
     })
 }
 
+/**
+ * Gives what was drawn twice. `refusalRate`: how often the server refuses the next wish, also whenever it comes again.
+ */
+async function drawInAnyOrder(seed: number, refusalRate = 0): Promise<string[]> {
+  chance = createChance(seed)
+  lossRate = 0
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce(chance.pick(['staged', 'direct']) ?? 'staged')
+  makeLossy()
+  const creator = await openAnywhere(productionId, owner)
+  await pass(1000)
+  lossRate = 0.2
+  const writes = ['person-generations', 'person-preparations', 'person-preparations/*/generate', 'person-uses'].map(
+    (route) => ({ path: app.pathOf(productionId, route) }),
+  )
+  const fail = (fault: object) => withoutLosses(() => app.order(fault))
+  for (let step = 0; step < 60; step += 1) {
+    if (refusalRate > 0 && chance.isIn(refusalRate)) await refuseForGood({ fail }, chance, writes)
+    await creator.act()
+  }
+  await withoutLosses(() => app.forgetOrders())
+  lossRate = 0
+  const { library, page } = creator.current()
+  library.close()
+  page.isFormOpen = false
+  for (const roleId of ['role-1', 'role-2']) {
+    Object.assign(page, { roleId, isActive: false })
+    await pass(40_000)
+    page.isActive = true
+    await pass(1000)
+    // What was cut off goes on.
+    await library.recover(true)
+  }
+  await pass(40_000)
+
+  const drawings = (await app.usesOf(productionId)).filter((use) => use.kind === 'person-generation')
+  const newest = new Map(drawings.filter((use) => use.state === 'completed').map((use) => [use.person_id, use]))
+  for (const use of newest.values()) {
+    page.roleId = use.role_id
+    await pass(1000)
+    while (library.hasMore) await Promise.all([library.refresh(true), pass(3000)])
+    void library.openLibraryItem(use.person_id ?? '')
+    await pass(3000)
+    const pictures = library.preview?.periods.flatMap((period) => period.source?.media ?? []) ?? []
+    const drawn = generatedPortraits(use).map(({ candidate }) => candidate.outputs.image.sha256)
+    expect(pictures.map((medium) => medium.sha256)).toEqual(expect.arrayContaining(drawn))
+    void library.confirm()
+    await pass(12_000)
+    expect([library.selected, library.error]).toEqual([use.person_id, ''])
+  }
+  return findRepeats(drawings)
+}
+
 // Some of these once went wrong.
 it.each(seedsOr([1, 2, 3, 4, 157, 228, 232, 240, 300]))(
   'draws everything once, and lets everybody be seen and chosen as they were drawn last, whatever happens when (%i)',
   async (seed) => {
-    chance = createChance(seed)
-    lossRate = 0
-    const owner = await app.signIn('linwan')
-    const productionId = await app.produce(chance.pick(['staged', 'direct']) ?? 'staged')
-    makeLossy()
-    const creator = await openAnywhere(productionId, owner)
-    await pass(1000)
-    lossRate = 0.2
-    for (let step = 0; step < 60; step += 1) await creator.act()
-    lossRate = 0
-    const { library, page } = creator.current()
-    library.close()
-    page.isFormOpen = false
-    for (const roleId of ['role-1', 'role-2']) {
-      Object.assign(page, { roleId, isActive: false })
-      await pass(40_000)
-      page.isActive = true
-      await pass(1000)
-      // What was cut off goes on.
-      await library.recover(true)
-    }
-    await pass(40_000)
-
-    const drawings = (await app.usesOf(productionId)).filter((use) => use.kind === 'person-generation')
-    expect(findRepeats(drawings)).toEqual([])
-    const newest = new Map(drawings.filter((use) => use.state === 'completed').map((use) => [use.person_id, use]))
-    for (const use of newest.values()) {
-      page.roleId = use.role_id
-      await pass(1000)
-      while (library.hasMore) await Promise.all([library.refresh(true), pass(3000)])
-      void library.openLibraryItem(use.person_id ?? '')
-      await pass(3000)
-      const pictures = library.preview?.periods.flatMap((period) => period.source?.media ?? []) ?? []
-      const drawn = generatedPortraits(use).map(({ candidate }) => candidate.outputs.image.sha256)
-      expect(pictures.map((medium) => medium.sha256)).toEqual(expect.arrayContaining(drawn))
-      void library.confirm()
-      await pass(12_000)
-      expect([library.selected, library.error]).toEqual([use.person_id, ''])
-    }
+    expect(await drawInAnyOrder(seed)).toEqual([])
   },
 )
+it.each(seedsOr([37]))('does so also for whoever is refused something for good (%i)', async (seed) => {
+  expect(await drawInAnyOrder(seed, 0.1)).toEqual([])
+})
 
 it('asks again what was done with persons, when that got lost', async () => {
   const owner = await app.signIn('linwan')

@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { isPointsInsufficientError } from '@/features/create/billing/points-shortfall'
 import { isObjectRecord } from '@/lib/object-record'
 
@@ -42,10 +42,15 @@ const UNFIT = {
 const CLOSED = { message: '登录或作品访问权限已变化，请重新进入', kind: 'forbidden' } as const
 const CHANGED = { message: '资产状态已变化，请刷新后核对当前选择', kind: 'unavailable', refuses: 'state' } as const
 
+/** Also for what a later server will refuse. */
+const REFUSED = { message: '本次操作未被受理，请核对后重试', kind: 'unavailable', refuses: 'content' } as const
+
 const ANSWERS: ReadonlyMap<number, Answer> = new Map<number, Answer>([
   [400, UNFIT],
   [401, CLOSED],
-  [403, CLOSED],
+  [403, { ...CLOSED, refuses: 'content' }],
+  // Most often something is looked for that isn't there yet.
+  [404, { ...SYNCING, refuses: 'content' }],
   [409, CHANGED],
   [412, CHANGED],
   [413, { ...SYNCING, refuses: 'content' }],
@@ -53,7 +58,8 @@ const ANSWERS: ReadonlyMap<number, Answer> = new Map<number, Answer>([
   [503, { message: '资产制作功能升级中，请稍后重试', kind: 'unavailable' }],
 ])
 
-const answerOf = (failure: unknown): Answer => ANSWERS.get(failureFacts(failure).status ?? 0) ?? SYNCING
+const answerOf = (failure: unknown): Answer =>
+  ANSWERS.get(failureFacts(failure).status ?? 0) ?? (isRefusal(failure) ? REFUSED : SYNCING)
 export const refusalOf = (failure: unknown): Answer['refuses'] => answerOf(failure).refuses
 
 /** The signed-in person may not see the production any more, whether its own service or the workbench says so. */

@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import type { FactRow } from '../payments/order-details'
@@ -39,7 +39,8 @@ function explainOrder(error: unknown): CreateProductionOrderResult {
     const orderId = details?.orderId.trim() ? details.orderId : undefined
     return { ok: false, kind: 'pending-order', message: '这部故事已有待处理的承制订单。', orderId }
   }
-  return REFUSALS.get(serverCode) ?? failed('unknown', '订单创建结果暂未确认，请查询订单状态。')
+  const unknown = failed('unknown', '订单创建结果暂未确认，请查询订单状态。')
+  return REFUSALS.get(serverCode) ?? (isRefusal(error) ? UNAVAILABLE : unknown)
 }
 
 /** Makes an unpaid order. The same submission is the same order, however often it is sent. Never fails. */

@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode } from '@/lib/decode'
 import { watchClockSchema, type WatchRewardReport } from './watch-reward-records'
@@ -19,7 +19,6 @@ export async function sendWatchReward(report: WatchRewardReport): Promise<'accep
     await getConsumerApiClient().request('/api/v1/points/rewards/watch', options)
     return 'accepted'
   } catch (error) {
-    const status = failureFacts(error).status ?? 0
-    return status > 0 && status < 500 && status !== 408 && status !== 429 ? 'rejected' : 'retry'
+    return isRefusal(error) ? 'rejected' : 'retry'
   }
 }

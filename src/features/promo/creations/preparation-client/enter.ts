@@ -68,9 +68,11 @@ export function createEntering(core: PreparationClientCore) {
       remember({ productionId: creation.id })
       return creation
     } catch (error) {
+      if (!isRefusal(error)) throw error
       // Who may not create one now may have done so with an earlier try.
-      const mayBeThere = earlierKey !== null && isAccessRefused(error)
-      if (isRefusal(error) && !mayBeThere) remember({ createKey: null })
+      const found = earlierKey !== null && isAccessRefused(error) ? await findByKey(createKey) : undefined
+      if (found) return adopt(found)
+      remember({ createKey: null })
       throw error
     }
   }

@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { failureFacts } from '@/api/api-client-error'
+import { isRefusal } from '@/api/api-client-error'
 import { isPointsInsufficientError } from '@/features/create/billing/points-shortfall'
 import { showToast } from '@/platform/messages'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
@@ -99,18 +99,17 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
     const known = order.value
     const sent = known && hasHandoff(videoFactsOf(flow), known.handoff) ? known : { handoff, language: flow.language }
     order.value = sent
-    let [status, isShortOfPoints] = [0, false]
+    let [isRefused, isShortOfPoints] = [false, false]
     try {
       const start = await workbench.startVideo(sent)
       if (!isCurrent()) return
       if (start && hasHandoff(videoFactsOf(flow), sent.handoff)) return follow(start)
     } catch (error) {
       if (!isCurrent()) return
-      status = failureFacts(error).status ?? 0
+      isRefused = isRefusal(error)
       isShortOfPoints = isPointsInsufficientError(error)
     }
     if (await lookUp(workbench, sent, isCurrent)) return
-    const isRefused = status >= 400 && status < 500
     if (isRefused) order.value = undefined
     if (isShortOfPoints) return parts.noteShortage()
     showToast({ text: isRefused ? '制作请求未受理，请核对资产后重试' : '暂未确认制作请求，请重试核对同一任务' })

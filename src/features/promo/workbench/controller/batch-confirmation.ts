@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import {
   validatePromoAssetSnapshot,
   type PromoAssetSnapshotCommand,
@@ -124,9 +124,8 @@ export function createBatchConfirmation(core: WorkbenchCore) {
     journal.assertCurrent()
     const { status = 0, serverCode } = failureFacts(error)
     const isFromElsewhere = serverCode === 'promo_review_asset_snapshot_original'
-    if ((isFromElsewhere || [400, 409, 412].includes(status)) && api.currentAssetSnapshot) {
-      inputs.keepBatch(await readServerBatch())
-    } else if (status === 413 || status === 422) inputs.keepBatch(undefined)
+    if (status === 413 || status === 422) inputs.keepBatch(undefined)
+    else if (isRefusal(error)) inputs.keepBatch(api.currentAssetSnapshot && (await readServerBatch()))
     if (isFromElsewhere) {
       throw unavailable('另一端已提交这批资产。已保留本机选择，点「确认全部资产」继续原提交')
     }

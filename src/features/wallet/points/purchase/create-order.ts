@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import { decodePointOrder, type PointOrder } from '../../payments/point-order'
@@ -40,13 +40,14 @@ export async function createPointOrder(request: CreateOrderRequest): Promise<Cre
 }
 
 function explainRefusal(error: unknown, isReplacement: boolean): CreatedOrder {
-  const { serverCode, status = 500 } = failureFacts(error)
+  const { serverCode } = failureFacts(error)
   if (isReplacement && serverCode === 'payment_retry_unavailable') {
     return { ok: false, kind: 'observe-original', message: '原订单状态已变化，请查看订单。' }
   }
   if (isReplacement && serverCode === 'payment_amount_mismatch') {
     return { ok: false, kind: 'offer-changed', message: '套餐已更新，请重新核对价格和积分。' }
   }
-  const isRefused = status >= 400 && status < 500 && status !== 408
-  return isRefused ? { ok: false, kind: 'refused', message: '订单暂时无法创建，请确认积分套餐后重试。' } : UNCONFIRMED
+  return isRefusal(error)
+    ? { ok: false, kind: 'refused', message: '订单暂时无法创建，请确认积分套餐后重试。' }
+    : UNCONFIRMED
 }
