@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { watch } from 'vue'
 import { parseQuery } from '@/lib/query'
 import { openBuyerPhone, spoilOrderNote } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
@@ -30,7 +31,12 @@ afterEach(() => {
 })
 
 function showSale(query: Record<string, string>, chance: Chance, buyer: PointsBuyer): WalkedPage {
-  const { result, ...page } = openPageSetup(usePointsPurchase, query)
+  const { result, ...page } = openPageSetup(() => {
+    const purchase = usePointsPurchase()
+    const credited = () => purchase.payment.credited
+    watch(credited, (one) => void (one && buyer.told.add(one.orderId)), { flush: 'sync' })
+    return purchase
+  }, query)
   const { offers, payment, canPay, isLocked } = result
   function pay(): unknown {
     wish(buyer)

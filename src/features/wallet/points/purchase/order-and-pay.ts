@@ -9,6 +9,7 @@ import { clearOrderNote, NOT_ORDERED, readOrderNote, writeOrderNote } from '../p
 import { cancelNoteOf, cancelPointOrder } from '../outcome/cancel-order'
 import type { PointPackage } from '../point-packages'
 import { createPointOrder } from './create-order'
+import { describeCredited, type CreditedPurchase } from './credited-purchase'
 import { recoverOrderNote } from './recover-note'
 
 export interface PurchaseWish {
@@ -28,6 +29,8 @@ export type PurchaseEnd =
   | { kind: 'refused' | 'offer-changed'; message: string }
   /** An order may be there: the same wish goes on with it. */
   | { kind: 'unknown'; message: string }
+  /** An earlier purchase has ended well, and its buyer reads so first. Nothing was begun. */
+  | { kind: 'credited'; credited: CreditedPurchase }
   | { kind: 'left' }
 
 /** The server has named no order for this key yet. */
@@ -75,24 +78,29 @@ async function findEarlierOrder(wish: PurchaseWish): Promise<OpenWish | PayableO
   if (!answer.ok && !answer.isGone) return { kind: 'refused', message: UNCHECKED }
   if (!answer.ok || OVER.includes(describePointOrder(answer.data).phase)) return newWish()
   const order = answer.data
+  const credited = describeCredited(order)
+  if (credited) return { kind: 'credited', credited }
   if (isNeverCheckedOut(order)) return isSame && isPayable(order, wish) ? { kind: 'payable', key, orderId } : newWish()
   if (!wish.isActive()) return { kind: 'left' }
-  const isGivenUp = !isSame && (await giveUp(order))
-  return isGivenUp ? newWish() : { kind: 'watch', orderId, message: HAS_STATE }
+  const left = isSame ? null : await giveUp(order)
+  const paidMeanwhile = left && describeCredited(left)
+  if (paidMeanwhile) return { kind: 'credited', credited: paidMeanwhile }
+  // Nobody can pay it any more, and nobody has.
+  const isOver = left?.paymentState === 'cancelled' && describePointOrder(left).phase === 'cancelled'
+  return isOver ? newWish() : { kind: 'watch', orderId, message: HAS_STATE }
 }
 
-/** Its buyer has chosen something else. True once nobody can pay it any more, and nobody has. */
-async function giveUp(order: PointOrder): Promise<boolean> {
+/** Its buyer has chosen something else. Gives the order after the cancel, or null if nobody knows what came of it. */
+async function giveUp(order: PointOrder): Promise<PointOrder | null> {
   const { wallet } = describePointOrder(order)
   try {
     // An earlier cancel may still work: the order's own page waits for that.
-    if (!wallet || cancelNoteOf(order.orderId).has(wallet)) return false
+    if (!wallet || cancelNoteOf(order.orderId).has(wallet)) return null
     const answer = await cancelPointOrder(wallet)
-    if (answer.kind !== 'received') return false
-    return answer.order.paymentState === 'cancelled' && describePointOrder(answer.order).phase === 'cancelled'
+    return answer.kind === 'received' ? answer.order : null
   } catch {
     // The phone can't write down that it cancels.
-    return false
+    return null
   }
 }
 

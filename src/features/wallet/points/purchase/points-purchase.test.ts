@@ -62,8 +62,10 @@ it.each<[string, Partial<Pose>, FaultOrder | undefined]>([
   await first.buy()
   closePageSetups()
   const second = await openPurchase()
-  await second.buy()
+  const { credited } = second.payment
+  if (!credited) await second.buy()
   expect([(await states()).length, (await paidOrders()) <= 1]).toEqual([1, true])
+  expect(credited?.text ?? '上次购买的 60 积分已到账').toBe('上次购买的 60 积分已到账')
   expect(ledTo()).toContain('points-success?orderId=')
 })
 
@@ -101,7 +103,6 @@ it('sells again once the earlier order is over', async () => {
 it.each<[string, { fault?: FaultOrder; isPaid?: boolean; keepsOrdersCreated?: boolean }, string[], number]>([
   ['cancels the old order first', {}, ['cancelled', 'succeeded'], 5300],
   ['also where orders stay new until they are paid', { keepsOrdersCreated: true }, ['cancelled', 'succeeded'], 5300],
-  ['opens the old order when it was paid after all', { isPaid: true }, ['succeeded'], 5060],
   [
     'opens the old order when it can’t be cancelled',
     { fault: { path: CANCEL, does: 'refuse', status: 429 } },
@@ -132,6 +133,37 @@ it.each<[string, { fault?: FaultOrder; isPaid?: boolean; keepsOrdersCreated?: bo
     expect(ledTo()).toContain(`points-success?orderId=${readOrderNote()?.[2]}`)
   },
 )
+
+it('tells whoever was killed in the wallet what they have bought, and sells what they choose now', async () => {
+  phone.pose.wallet = 'leaves'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  const [payment] = (await phone.readBooks()).payments
+  await phone.call('/dev/payments', { paymentId: payment?.paymentId, isPaid: true })
+  phone.pose.wallet = 'pays'
+  const page = await openPurchase()
+  expect(page.payment.credited?.text).toBe('上次购买的 60 积分已到账')
+  page.select('points-300')
+  await page.buy()
+  expect([await states(), await phone.readPoints()]).toEqual([['succeeded', 'succeeded'], 5360])
+})
+
+it('buys nothing with a press that finds an earlier purchase paid meanwhile', async () => {
+  phone.pose.wallet = 'leaves'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  const page = await openPurchase()
+  const [payment] = (await phone.readBooks()).payments
+  await phone.call('/dev/payments', { paymentId: payment?.paymentId, isPaid: true })
+  await phone.call(CREATE)
+  phone.pose.wallet = 'pays'
+  page.select('points-300')
+  await page.buy()
+  const text = '上次购买的 60 积分已到账。如仍需购买，请再次确认。'
+  expect([page.payment.credited?.text, await states()]).toEqual([text, ['succeeded']])
+  await page.buy()
+  expect(await phone.readPoints()).toBe(5360)
+})
 
 it('pays nothing at a price that its buyer has not seen', async () => {
   const page = await openPurchase()
@@ -284,7 +316,9 @@ it('never takes an order for gone that the server only refuses to show', async (
   await (await openPurchase()).buy()
   closePageSetups()
   const noted = readOrderNote()
-  await phone.fail({ path: `/api/v1/point-orders/${noted?.[2]}`, method: 'GET', does: 'refuse', status: 403 })
+  for (const path of [`${CREATE}/${noted?.[2]}`, `${CREATE}/*/reconcile`]) {
+    await phone.fail({ path, does: 'refuse', status: 403 })
+  }
   await (await openPurchase()).buy()
   expect([readOrderNote(), (await states()).length]).toEqual([noted, 1])
 })

@@ -7,6 +7,7 @@ import { showToast } from '@/platform/messages'
 import { onHide, onShow, onUnload, usePage } from '@/platform/page-host'
 import type { WalletProvider } from '../../payments/payment-capability'
 import { openPointsOutcome } from '../points-pages'
+import { findCreditedPurchase, noteCreditedTold, type CreditedPurchase } from './credited-purchase'
 import { orderAndPay, UNCHECKED, type PurchaseEnd } from './order-and-pay'
 import { routeOf } from './payment-means'
 import { createPointOffers } from './point-offers'
@@ -21,8 +22,17 @@ export interface PaymentState {
   watchedId: string
   /** The buyer is asked by which wallet. */
   isConfirming: boolean
+  /** What became of an earlier purchase, told beside the offer. */
+  credited: CreditedPurchase | null
 }
-const NEW: PaymentState = { error: '', isPaying: false, isUnknown: false, watchedId: '', isConfirming: false }
+const NEW: PaymentState = {
+  error: '',
+  isPaying: false,
+  isUnknown: false,
+  watchedId: '',
+  isConfirming: false,
+  credited: null,
+}
 
 /** Somebody chooses points, and pays for them in a wallet. */
 export function usePointsPurchase() {
@@ -40,8 +50,22 @@ export function usePointsPurchase() {
 
   async function load(): Promise<void> {
     Object.assign(payment, { ...NEW })
+    void lookBack()
     await offers.load()
     confirmSoon()
+  }
+
+  /** Whoever wants to buy hears first what became of the last purchase. */
+  async function lookBack(): Promise<void> {
+    const isCurrent = captureSessionCurrency()
+    const credited = await findCreditedPurchase()
+    if (credited && isCurrent()) tellCredited(credited)
+  }
+  /** While the page is hidden the purchase stays noted, and the next look finds it again. */
+  function tellCredited(credited: CreditedPurchase): void {
+    if (!isShown || payment.isPaying) return
+    payment.credited = credited
+    noteCreditedTold(credited)
   }
 
   function confirmSoon(): void {
@@ -69,7 +93,7 @@ export function usePointsPurchase() {
   async function pay(): Promise<void> {
     if (payment.isPaying || !canPay.value) return
     const isCurrent = captureSessionCurrency()
-    Object.assign(payment, { isPaying: true, isConfirming: false, error: '' })
+    Object.assign(payment, { isPaying: true, isConfirming: false, error: '', credited: null })
     const kind = payment.isUnknown ? 'unknown' : 'refused'
     const end = await buy(() => isShown && isCurrent()).catch(() => ({ kind, message: UNCHECKED }) as const)
     if (!isCurrent()) return
@@ -79,6 +103,10 @@ export function usePointsPurchase() {
 
   async function apply(end: PurchaseEnd): Promise<void> {
     if (end.kind === 'left') return
+    if (end.kind === 'credited') {
+      const { orderId, text } = end.credited
+      return tellCredited({ orderId, text: `${text}。如仍需购买，请再次确认。` })
+    }
     payment.isUnknown = end.kind === 'unknown'
     if (end.kind === 'watch') {
       payment.watchedId = end.orderId
@@ -114,7 +142,10 @@ export function usePointsPurchase() {
     isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
     if (isAllowed.value && isFirst) void load()
     else if (payment.watchedId) void watch()
-    else confirmSoon()
+    else {
+      void lookBack()
+      confirmSoon()
+    }
   })
   function leave(): void {
     isShown = false
