@@ -10,6 +10,7 @@ import { useProductionOrder } from './orders/production/use-production-order'
 import { usePointsOutcome } from './points/outcome/use-points-outcome'
 import { usePointsPurchase } from './points/purchase/use-points-purchase'
 import { useProductionPurchase } from './production/purchase/use-production-purchase'
+import { useHotPromo } from './promotion/use-hot-promo'
 
 type Phone = Awaited<ReturnType<typeof openBuyerPhone>>
 let phone: Phone
@@ -45,6 +46,8 @@ async function show<Result>(setup: () => Result, query: Record<string, string> =
 interface Sale {
   name: string
   as: string
+  /** Where it can be paid in a wallet. */
+  systems?: readonly PosedSystem[]
   /** Opens the sale, presses "pay", and gives what its buyer reads later on. */
   pay(): Promise<() => string | undefined>
   paid: string
@@ -76,6 +79,7 @@ const SALES: readonly Sale[] = [
   {
     name: 'points',
     as: 'chenmo',
+    systems: ['android', 'harmony'],
     paid: '积分已到账',
     async pay() {
       const sale = await show(usePointsPurchase)
@@ -85,8 +89,20 @@ const SALES: readonly Sale[] = [
       return () => view.value.heading
     },
   },
+  {
+    name: 'a promotion',
+    as: 'linwan',
+    systems: ['android'],
+    paid: '/pages/me/hot-promo-order-detail',
+    async pay() {
+      await phone.call('/dev/finance', { funding: 'alipay_sandbox' })
+      const sale = await show(useHotPromo, { releaseId: 'drama-umbrella' })
+      void sale.pay()
+      return () => opened.at(-1)?.split('?')[0]
+    },
+  },
 ]
-const SYSTEMS: readonly PosedSystem[] = ['android', 'ios', 'harmony']
+const ANY_SYSTEM: readonly PosedSystem[] = ['android', 'ios', 'harmony']
 const STAYS = [
   { walletLooks: 0, walletSeconds: 200 },
   { walletLooks: 1, walletSeconds: 3 },
@@ -94,7 +110,7 @@ const STAYS = [
   { walletLooks: 2, walletSeconds: 200 },
 ]
 const CASES = SALES.flatMap((sale) =>
-  SYSTEMS.filter((system) => sale.name !== 'points' || system !== 'ios').flatMap((system) =>
+  (sale.systems ?? ANY_SYSTEM).flatMap((system) =>
     STAYS.map((stay) => ({ ...sale, system, stay, away: JSON.stringify(stay) })),
   ),
 )

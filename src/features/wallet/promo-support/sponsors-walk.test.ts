@@ -5,6 +5,7 @@ import { parseQuery } from '@/lib/query'
 import { openPage, pressBack } from '@/platform/page-host'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
+import { awaitBuyer, linger, stayMs, visitAnyhow } from '../../../../tests/support/lingering-buyer'
 import { openPageSetup } from '../../../../tests/support/page-setup'
 import { refuseForGood, spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
@@ -135,13 +136,13 @@ async function sponsor(buyer: Phone, chance: Chance) {
     },
   ]
   for (let step = 0; step < 40 && !feed.isTold(); step += 1) {
-    buyer.pose.wallet = chance.pick(['pays', 'cancels', 'fails', 'leaves']) ?? 'pays'
-    buyer.pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
+    visitAnyhow(buyer.pose, chance)
     if (chance.isIn(0.4)) await spoilCall(buyer, chance, SPOILT)
     if (chance.isIn(0.2)) await refuseForGood(buyer, chance, [{ path: '/api/v1/promo-support/*' }])
     if (chance.isIn(0.8)) void chance.pick(feed.top().presses())?.()
     else await chance.pick(detours)?.()
     await pass(chance.pick([50, 2000, 100_000]) ?? 0)
+    await awaitBuyer()
     watched.value = VIDEO
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
   }

@@ -105,27 +105,24 @@ describe.each([
     await first.pay()
     if (isRestarted) closePageSetups()
     phone.pose.wallet = 'pays'
-    await (isRestarted ? await openHotPromo() : first).pay()
+    const second = isRestarted ? await openHotPromo() : first
+    if (!second.attempt.earlierId) await second.pay()
     expect([await states(), (await payments()).filter(Boolean)]).toEqual([['paid'], [true]])
     expect(ledTo()).toContain(`hot-promo-order-detail?id=${(await readOrders())[0]?.orderId}`)
     expect(new Set(keys().map(({ body }) => body.idempotencyKey)).size).toBe(1)
   })
 })
 
-it('sells the same again only once its buyer has seen how the first order ended', async () => {
+it('tells that the last order was paid, and sells what is chosen now', async () => {
   await (await openHotPromo()).pay()
-  const [paid] = await readOrders()
-  const look = async (): Promise<void> => {
-    await lookAt(paid?.orderId)
-    closePageSetups()
-  }
-  await phone.fail({ path: `${ORDERS}/*`, method: 'GET', does: 'drop-request', times: 1 })
-  await look()
-  await (await openHotPromo()).pay()
-  expect(await states()).toEqual(['paid'])
-  await look()
-  await (await openHotPromo()).pay()
+  closePageSetups()
+  const page = await openHotPromo()
+  expect([page.message.value, page.canPay.value]).toEqual(['上次的助推订单已支付。', true])
+  await page.pay()
   expect([await states(), (await payments()).filter(Boolean).length]).toEqual([['paid', 'paid'], 2])
+  await lookAt((await readOrders())[1]?.orderId)
+  closePageSetups()
+  expect((await openHotPromo()).message.value).toBe('')
 })
 
 it.each(['submitted', 'provider_unavailable'])('pays for an order that was "%s" at first', async (unpaidPromotions) => {
@@ -140,19 +137,25 @@ it.each(['submitted', 'provider_unavailable'])('pays for an order that was "%s" 
   expect([await states(), (await payments()).filter(Boolean)]).toEqual([['paid'], [true]])
 })
 
-it('leads to an earlier order that was paid before it sells another package', async () => {
-  await phone.fail({ path: `${ORDERS}/*/reconcile`, does: 'drop-request', times: 1 })
+it('buys nothing with a press that finds the last order paid meanwhile', async () => {
+  phone.pose.wallet = 'leaves'
   await (await openHotPromo()).pay()
   closePageSetups()
   const page = await openHotPromo()
   page.select('promotion-1000')
-  const run = vi.spyOn(pageNavigator, 'run').mockResolvedValue({ ok: true })
-  onTestFinished(() => run.mockRestore())
-  void page.result.pay()
-  await pass(500)
-  const url = expect.stringContaining((await readOrders())[0]?.orderId ?? '-')
-  expect([run.mock.lastCall, await states()]).toMatchObject([[{ url }], ['paid']])
-  expect(messages.state.toast?.text).toBe('订单已有支付状态，请查看订单。')
+  const [open] = await phone.readPaymentsFor('promotion_order')
+  await phone.call('/dev/payments', { paymentId: open?.paymentId, isPaid: true })
+  phone.pose.wallet = 'pays'
+  await page.pay()
+  expect([page.message.value, await states()]).toEqual(['上次的助推订单已支付。如仍需购买，请再次确认。', ['paid']])
+  await page.pay()
+  expect(await states()).toEqual(['paid', 'paid'])
+})
+
+it('puts the receipt in the place of the sale', async () => {
+  const page = await openHotPromo()
+  await page.pay()
+  expect(ledTo()).toMatch(/^redirect .*hot-promo-order-detail/)
 })
 
 it('makes a new order in place of one that was cancelled', async () => {

@@ -1,5 +1,6 @@
 import { randomBase36 } from '@/platform/random'
 import type { WalletProvider } from '../payments/payment-capability'
+import type { OrderPayment } from '../payments/order-payment'
 import type { FundsScope } from '../payments/payment-record'
 import { checkoutPromotionOrder } from './promotion-checkout'
 import {
@@ -19,11 +20,14 @@ export interface PromotionWish {
   fundsScope: FundsScope | null
   /** False once the page is gone, or somebody else is signed in. */
   isActive(): boolean
+  /** Hears how a payment ended that was still open when its buyer came back. */
+  ended(payment: OrderPayment): void
 }
 
 export type PromotionEnd =
-  /** `isEarlier`: it was paid before, and nothing now. */
-  | { kind: 'paid'; orderId: string; isEarlier: boolean }
+  | { kind: 'paid'; orderId: string }
+  /** An earlier one was paid, and its buyer reads so first. Nothing was begun. */
+  | { kind: 'paid-earlier'; orderId: string }
   /** Nothing was begun. Another work or package can be chosen. */
   | { kind: 'refused' | 'price-changed'; orderId: string; message: string }
   /** An order may be there, or may be paid. The same wish goes on with it. */
@@ -53,8 +57,14 @@ async function findOrder(offer: string, pack: PromotionPackage): Promise<Payable
   const { standing, amountMinor = pack.amountMinor } = await readPromotionStanding(orderId)
   // Another window may have gone on from it meanwhile.
   if (standing === 'unknown' || readPromotionNote()?.[2] !== orderId) return unclear(orderId)
-  if (standing === 'paid') return { kind: 'paid', orderId, isEarlier: true }
+  if (standing === 'paid') return { kind: 'paid-earlier', orderId }
   return standing === 'open' && isSame && amountMinor === pack.amountMinor ? { key, orderId } : newOrder()
+}
+
+/** The noted order, if it was paid and its buyer hasn't been told. '' when there is nothing to tell. Never fails. */
+export async function findPaidPromotion(): Promise<string> {
+  const orderId = readPromotionNote()?.[2] ?? ''
+  return orderId && (await readPromotionStanding(orderId)).standing === 'paid' ? orderId : ''
 }
 
 /** Gives an order that can be paid now. */
@@ -78,7 +88,7 @@ async function makeOrder(wish: PromotionWish, isAnew = false): Promise<PayableOr
     return { kind: made.kind === 'unknown' ? 'unknown' : 'refused', orderId, message }
   }
   if (!isActive() || !notePromotionOrder(key, orderId)) return unclear(orderId)
-  if (state === 'paid') return { kind: 'paid', orderId, isEarlier: false }
+  if (state === 'paid') return { kind: 'paid', orderId }
   if (!isPromotionOver(state)) return { key, orderId }
   // Its answer was lost long ago.
   return isAnew ? { kind: 'refused', orderId, message } : makeOrder(wish, true)
@@ -86,7 +96,7 @@ async function makeOrder(wish: PromotionWish, isAnew = false): Promise<PayableOr
 
 /** Orders more viewers for a work, and pays for them. */
 export async function promoteWork(wish: PromotionWish): Promise<PromotionEnd> {
-  const { pack, route, fundsScope, isActive } = wish
+  const { pack, route, fundsScope, isActive, ended } = wish
   const order = await makeOrder(wish)
   if ('kind' in order) return order
   const { orderId } = order
@@ -94,11 +104,11 @@ export async function promoteWork(wish: PromotionWish): Promise<PromotionEnd> {
     orderId,
     route,
     isActive,
-    ended: null,
+    ended,
     expectedAmountMinor: pack.amountMinor,
     expectedFundsScope: fundsScope ?? undefined,
   })
-  if (payment.ok) return { kind: 'paid', orderId, isEarlier: false }
+  if (payment.ok) return { kind: 'paid', orderId }
   const { kind, message, recoveryAction } = payment
   if (kind === 'price-changed') return { kind, orderId, message }
   return { kind: recoveryAction === 'return' ? 'refused' : 'unknown', orderId, message }

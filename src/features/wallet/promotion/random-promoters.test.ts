@@ -2,8 +2,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { watch } from 'vue'
 import { parseQuery } from '@/lib/query'
 import { openPage, pressBack } from '@/platform/page-host'
+import { returnToApp } from '../../../../dev/posed-phone/cover-app'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
+import { awaitBuyer, linger, stayMs, visitAnyhow } from '../../../../tests/support/lingering-buyer'
 import { openPageSetup } from '../../../../tests/support/page-setup'
 import { refuseForGood, spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
@@ -45,7 +47,12 @@ interface Buyer {
 const isContent = ({ wishes, told }: Buyer): boolean => told.size >= wishes
 
 function showSale(query: Record<string, string>, chance: Chance, buyer: Buyer, mayChoose: () => boolean): WalkedPage {
-  const { result, ...page } = openPageSetup(useHotPromo, query)
+  const { result, ...page } = openPageSetup(() => {
+    const sale = useHotPromo()
+    const earlierId = () => sale.attempt.earlierId
+    watch(earlierId, (id) => void (id && buyer.told.add(id)), { flush: 'sync' })
+    return sale
+  }, query)
   const { offers, attempt, canPay, canRetry, isLocked, errorMessage } = result
   const isBusy = () => offers.status === 'loading' || attempt.isPaying
   function pay(): unknown {
@@ -124,7 +131,10 @@ async function promoteAtRandom(seed: number) {
     told: new Set(),
     isWaiting: false,
     choose(offer) {
-      if (chosen !== offer) openWallets = []
+      if (chosen !== offer) {
+        openWallets = []
+        returnToApp()
+      }
       chosen = offer
     },
   }
@@ -174,13 +184,13 @@ async function promoteAtRandom(seed: number) {
   const deeds = [leave, lendPhone, payLater, restart, restart, changeWindow, changeProvider]
   const seen = new Set<string>()
   for (let step = 0; step < 40; step += 1) {
-    phone.pose.wallet = chance.pick(['pays', 'pays', 'cancels', 'fails', 'leaves']) ?? 'pays'
-    phone.pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
+    visitAnyhow(phone.pose, chance)
     if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
     if (chance.isIn(0.2)) await refuseForGood(phone, chance, REFUSED)
     const deed = chance.isIn(0.8) ? press : chance.pick(deeds)
     await deed?.()
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
+    await awaitBuyer()
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
     isStuck ||= walk.top().isStuck?.() === true
     for (const { paymentId, state } of await readPayments()) {
@@ -193,6 +203,7 @@ async function promoteAtRandom(seed: number) {
   await phone.call('/dev/finance', { unpaidPromotions: 'reserved' })
   Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after' })
   await pass(200_000)
+  linger(phone.pose, chance)
   if (!isContent(buyer)) walk.restart()
   const readPaid = async () => (await readPayments()).filter(({ captured }) => captured)
   /** A buyer who has paid is told so without another press. */
@@ -201,7 +212,7 @@ async function promoteAtRandom(seed: number) {
     await pass(3000)
     const isBuying = walk.top().sells()
     void walk.top().presses()[0]?.()
-    await pass(10_000)
+    await pass(stayMs(phone.pose) + 10_000)
     isLed &&= !isBuying || isContent(buyer) || (await readPaid()).length < buyer.wishes
   }
   const paid = await readPaid()

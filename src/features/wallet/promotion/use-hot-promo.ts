@@ -4,10 +4,11 @@ import { captureSessionCurrency, readSessionOwner } from '@/features/account/ses
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
 import { safeIdOrNull } from '@/lib/safe-id'
-import { showToast } from '@/platform/messages'
-import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
+import { onHide, onShow, onUnload, openPage, redirectPage, usePage } from '@/platform/page-host'
+import type { OrderPayment } from '../payments/order-payment'
 import type { WalletProvider } from '../payments/payment-capability'
-import { promoteWork, UNCLEAR, type PromotionEnd } from './promote-work'
+import { findPaidPromotion, promoteWork, UNCLEAR, type PromotionEnd } from './promote-work'
+import { notePromotionShown } from './promotion-note'
 import { createPromotionOffers } from './promotion-offers'
 import type { PromotionPackage } from './promotion-orders'
 
@@ -22,8 +23,9 @@ const newAttempt = () => ({
   orderId: '',
   /** It is paid, which its own page has still to tell. */
   isPaid: false,
-  /** It was paid before, and nothing now. */
-  isEarlier: false,
+  /** An order that was paid before, and what its buyer reads of it. */
+  earlierId: '',
+  earlierText: '',
 })
 
 /** Somebody buys more viewers for one of their works. */
@@ -41,6 +43,7 @@ export function useHotPromo() {
   function load(): void {
     if (attempt.isPaying) return
     Object.assign(attempt, newAttempt())
+    void lookBack()
     void offers.load()
   }
 
@@ -52,7 +55,28 @@ export function useHotPromo() {
     if (!isSame) return refused('支付环境已更新，请确认最新提示后再试。')
     const { route: way, blockedMessage } = route.value
     if (way === 'blocked') return refused(blockedMessage ?? '当前暂时无法支付。')
-    return promoteWork({ releaseId: state.releaseId, pack: chosen, route: way, fundsScope, isActive })
+    return promoteWork({ releaseId: state.releaseId, pack: chosen, route: way, fundsScope, isActive, ended })
+  }
+
+  /** The buyer has looked back into the app before they paid. Whatever else they have chosen since comes first. */
+  function ended(payment: OrderPayment): void {
+    if (!isInUse || attempt.isPaying || !payment.orderId || payment.orderId !== attempt.orderId) return
+    Object.assign(attempt, { isPaid: payment.ok, isUnknown: false, error: payment.ok ? '' : payment.message })
+    void tellPaid()
+  }
+
+  /** Whoever wants to buy hears first that the last one was paid. */
+  async function lookBack(): Promise<void> {
+    const isSameBuyer = captureSessionCurrency()
+    const orderId = await findPaidPromotion()
+    if (orderId && isSameBuyer() && !attempt.isPaying && orderId !== attempt.orderId)
+      tellEarlier(orderId, '上次的助推订单已支付。')
+  }
+  /** While the page is hidden the order stays noted, and the next look finds it again. */
+  function tellEarlier(earlierId: string, earlierText: string): void {
+    if (!isShown || !isInUse) return
+    Object.assign(attempt, { earlierId, earlierText })
+    notePromotionShown(earlierId, 'paid')
   }
 
   async function pay(): Promise<void> {
@@ -63,14 +87,17 @@ export function useHotPromo() {
     }
     const isSameBuyer = captureSessionCurrency()
     const isActive = (): boolean => isInUse && isSameBuyer()
-    Object.assign(attempt, { isPaying: true, error: '' })
+    Object.assign(attempt, { isPaying: true, error: '', earlierId: '', earlierText: '' })
     const { orderId } = attempt
     const end = await buy(pack.value, isActive).catch(() => ({ kind: 'refused', orderId, message: UNCLEAR }) as const)
     if (!isActive()) return
+    if (end.kind === 'paid-earlier') {
+      Object.assign(attempt, newAttempt())
+      return tellEarlier(end.orderId, '上次的助推订单已支付。如仍需购买，请再次确认。')
+    }
     Object.assign(attempt, {
       isPaying: false,
       isPaid: end.kind === 'paid',
-      isEarlier: end.kind === 'paid' && end.isEarlier,
       orderId: end.orderId,
       error: end.kind === 'paid' ? '' : end.message,
       isUnknown: end.kind === 'unknown',
@@ -81,24 +108,24 @@ export function useHotPromo() {
 
   const isIncomplete = (): boolean => state.status === 'failed' || state.worksError !== '' || state.isCapabilityLost
 
-  /** Its own page tells how it stands. Who comes back can choose anew, and the noted order still comes first. */
-  async function openOrder(): Promise<boolean> {
-    const { ok } = await openPage('/pages/me/hot-promo-order-detail', { id: attempt.orderId })
+  /** Its own page tells how it stands. Nobody comes back from a paid order to where it was sold. */
+  async function openOrder(): Promise<void> {
+    const open = attempt.isPaid ? redirectPage : openPage
+    const { ok } = await open('/pages/me/hot-promo-order-detail', { id: attempt.orderId })
     Object.assign(attempt, ok ? newAttempt() : { isPaying: false })
-    return ok
   }
   /** A buyer who is still in the wallet sees the order when they are back. */
   async function tellPaid(): Promise<void> {
-    const { isPaid, isEarlier } = attempt
-    if (!isPaid || !isShown) return
+    if (!attempt.isPaid || !isShown) return
     // Nobody presses again while its page opens.
     attempt.isPaying = true
-    if ((await openOrder()) && isEarlier) showToast({ text: '订单已有支付状态，请查看订单。' })
+    await openOrder()
   }
 
   function choose(change: () => void): void {
     change()
-    Object.assign(attempt, newAttempt())
+    const { earlierId, earlierText } = attempt
+    Object.assign(attempt, newAttempt(), { earlierId, earlierText })
   }
 
   /** Somebody else is signed in now, or nobody. */
@@ -115,6 +142,7 @@ export function useHotPromo() {
     if (!isAllowed.value) return
     if (attempt.isPaid) void tellPaid()
     else if (isFirst || isIncomplete()) load()
+    else void lookBack()
   })
   onHide(() => void (isShown = false))
   onUnload(() => void (isInUse = false))
@@ -143,7 +171,9 @@ export function useHotPromo() {
     /** Read again, the page may offer more, or the new price. */
     canRetry: computed(() => isIncomplete() || attempt.isPriceChanged),
     message: computed(() => {
-      if (state.status === 'loading' || work.value) return ''
+      if (state.status === 'loading') return ''
+      if (attempt.earlierText) return attempt.earlierText
+      if (work.value) return ''
       return state.works.length > 0 ? '请选择一部已发布的视频。' : '请先发布一部视频，再为作品购买助推。'
     }),
     inspectOrder: (): void => void (attempt.orderId && !attempt.isPaying && openOrder()),
