@@ -6,9 +6,12 @@ import type { PosedSystem } from '../../../dev/posed-phone/pose'
 import { openBuyerPhone } from '../../../tests/support/buyer-phone'
 import { stayMs } from '../../../tests/support/lingering-buyer'
 import { closePageSetups, openPageSetup } from '../../../tests/support/page-setup'
+import type { PublicContentCard } from '@/features/consume/content/public-content-card'
 import { useProductionOrder } from './orders/production/use-production-order'
 import { usePointsOutcome } from './points/outcome/use-points-outcome'
 import { usePointsPurchase } from './points/purchase/use-points-purchase'
+import { usePromoSupport } from './promo-support/use-promo-support'
+import { useSponsorshipOrder } from './orders/sponsorships/use-sponsorship-order'
 import { useProductionPurchase } from './production/purchase/use-production-purchase'
 import { useHotPromo } from './promotion/use-hot-promo'
 
@@ -99,6 +102,35 @@ const SALES: readonly Sale[] = [
       const sale = await show(useHotPromo, { releaseId: 'drama-umbrella' })
       void sale.pay()
       return () => opened.at(-1)?.split('?')[0]
+    },
+  },
+  {
+    name: 'a sponsorship',
+    as: 'xiaoman',
+    paid: 'paid',
+    async pay() {
+      const card = { contentKind: 'promo_video', releaseId: 'promo-lamps' } as PublicContentCard
+      const support = await show(() =>
+        usePromoSupport(
+          () => card.releaseId,
+          () => true,
+        ),
+      )
+      support.open('sponsor', card)
+      await pass(200)
+      support.confirmAmount()
+      void support.pay()
+      return () => support.sponsorOrder.value?.state ?? undefined
+    },
+  },
+  {
+    name: "a sponsorship on its order's page",
+    as: 'linwan',
+    paid: 'paid',
+    async pay() {
+      const { order, resume } = await show(useSponsorshipOrder, { id: 'sponsorship-pending' })
+      resume()
+      return () => order.value?.state ?? undefined
     },
   },
 ]

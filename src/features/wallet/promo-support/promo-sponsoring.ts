@@ -22,7 +22,7 @@ import {
 } from './promo-support-calls'
 import type { SponsoredMarks } from './sponsored-marks'
 import type { SponsorshipOrder } from './sponsorship-order'
-import { canResumeSponsorshipPayment, resumeSponsorshipPayment } from './sponsorship-payment'
+import { canResumeSponsorshipPayment, paySponsorship } from './sponsorship-payment'
 import { pairOf, type PromoSupportPanel, type SupportPanel } from './support-panel'
 
 export type PromoSupportStage = 'amount' | 'payment' | 'result'
@@ -130,11 +130,22 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
     sponsorOrder.value = order
     stage.value = 'result'
     if (!isPaying) return
-    const wasOpened = await resumeSponsorshipPayment(order, capability.value, () => isCurrent(one))
-    if (!wasOpened || !isCurrent(one)) return
-    const settled = await reconcileSponsorshipOrder(order.orderId)
-    markSponsored(one, settled)
-    if (isCurrent(one)) sponsorOrder.value = settled
+    const settled = await paySponsorship({
+      orderId: order.orderId,
+      prepared: order,
+      capability: capability.value,
+      isActive: () => isCurrent(one),
+      ended: (late) => applyEnd(one, late),
+    })
+    if (settled) applyEnd(one, settled)
+  }
+
+  /** The sheet may have been closed and opened again meanwhile. */
+  function applyEnd(one: PromoSupportPanel, order: SponsorshipOrder): void {
+    markSponsored(one, order)
+    if (!sponsorPanel() || sponsorOrder.value?.orderId !== order.orderId) return
+    sponsorOrder.value = order
+    if (!busy.value) error.value = ''
   }
 
   async function order(one: PromoSupportPanel): Promise<void> {

@@ -154,7 +154,8 @@ it.each(seedsOr(Array.from({ length: 30 }, (_, index) => index)))(
   async (seed) => {
     const buyer = (phone = await openBuyerPhone(OWN))
     buyer.pose.system = seed % 2 ? 'android' : 'ios'
-    const { feed, isForeign } = await sponsor(buyer, createChance(seed))
+    const chance = createChance(seed)
+    const { feed, isForeign } = await sponsor(buyer, chance)
 
     // With a good network and some time it always comes to an end, also without a restart.
     await pass(100_000)
@@ -162,17 +163,22 @@ it.each(seedsOr(Array.from({ length: 30 }, (_, index) => index)))(
     Object.assign(buyer.pose, { wallet: 'pays', walletAnswer: 'after' })
     for (let page = 0; page < 5; page += 1) await pressBack()
     const support = feed.support()
+    const countPaid = async () => (await buyer.readPaymentsFor('sponsorship')).filter(({ captured }) => captured).length
+    /** Whoever has paid is told so without another press. */
+    let isLed = true
     for (let visit = 0; visit < 4; visit += 1) {
       support?.close()
       support?.open('sponsor', card)
       await pass(100)
       support?.confirmAmount()
+      linger(buyer.pose, chance)
       void support?.pay()
-      await pass(5000)
+      void support?.checkOrder(true)
+      await pass(stayMs(buyer.pose) + 5000)
+      isLed &&= (await countPaid()) === 0 || support?.sponsorOrder.value?.state === 'paid'
     }
     feed.close()
     expect([support?.sponsorOrder.value?.state, support?.sponsoredByRelease.get(VIDEO)]).toEqual(['paid', true])
-    expect((await buyer.readPaymentsFor('sponsorship')).filter(({ captured }) => captured)).toHaveLength(1)
-    expect(isForeign).toBe(false)
+    expect([await countPaid(), isLed, isForeign]).toEqual([1, true, false])
   },
 )

@@ -1,8 +1,10 @@
 import { handOffOrder } from '../payments/order-hand-off'
+import { payInApp } from '../payments/pay-in-app'
 import { paymentChannelOf, type PaymentProviderCapability, type WalletProvider } from '../payments/payment-capability'
 import type { PaymentMethodOption } from '../payments/payment-methods'
 import { isWalletPaymentClient } from '../payments/wallet-hand-off'
 import { readPreparedPayment, WALLET_PROVIDERS } from '../payments/wallets'
+import { reconcileSponsorshipOrder } from './promo-support-calls'
 import type { SponsorshipOrder } from './sponsorship-order'
 
 const isEnabled = (capability: PaymentProviderCapability, provider: WalletProvider): boolean =>
@@ -38,15 +40,40 @@ export function canResumeSponsorshipPayment(
   return method !== undefined && isEnabled(capability, method.id)
 }
 
-/** Opens the wallet. True once it was opened, also if it reports a failure: only the server knows what was paid. */
-export async function resumeSponsorshipPayment(
-  order: SponsorshipOrder,
-  capability: PaymentProviderCapability,
-  isActive: () => boolean,
-): Promise<boolean> {
-  const provider = sponsorshipResumeChannel(order, capability)
-  if (!provider) return false
-  const { clientAction } = order
-  const { fundsScope } = capability
-  return 'word' in (await handOffOrder({ provider, clientAction, fundsScope, isActive }))
+export interface SponsorshipPayment {
+  orderId: string
+  /** The order with what its wallet needs, where the server has just prepared it. */
+  prepared?: SponsorshipOrder
+  capability: PaymentProviderCapability
+  /** False once the sponsor has left, or somebody else is signed in. */
+  isActive(): boolean
+  /** Hears how the payment ended, if it was still open when its sponsor came back. */
+  ended(order: SponsorshipOrder): void
+}
+
+const standingOf = (order: SponsorshipOrder) => ({
+  outcome: order,
+  hasEnded: order.state !== 'pending' && order.state !== 'unknown',
+})
+
+/**
+ * Takes a sponsorship to its wallet, and gives the order as the server has it then. Null: somebody else is signed in. Fails while
+ * the server can't be asked.
+ */
+export function paySponsorship(payment: SponsorshipPayment): Promise<SponsorshipOrder | null> {
+  const { orderId, capability, isActive, ended } = payment
+  return payInApp({
+    orderId,
+    ended,
+    ask: async () => standingOf(await reconcileSponsorshipOrder(orderId)),
+    async open() {
+      const order = payment.prepared ?? (await reconcileSponsorshipOrder(orderId, true))
+      const provider = sponsorshipResumeChannel(order, capability)
+      if (!provider) return standingOf(order)
+      const { clientAction } = order
+      const { fundsScope } = capability
+      const end = await handOffOrder({ provider, clientAction, fundsScope, isActive })
+      return 'refusal' in end ? standingOf(order) : null
+    },
+  })
 }

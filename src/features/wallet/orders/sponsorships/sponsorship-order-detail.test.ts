@@ -61,10 +61,12 @@ it.each([
   expect([order.value?.state, updating.value, canResume.value]).toEqual(['paid', null, false])
 })
 
+const UNCLEAR = '暂时无法确认订单状态，请稍后查询。'
 it.each([
-  ['before a wallet is open', 0],
-  ['after it was', 100],
-])('keeps the order when the server can’t be asked %s, and pays it once', async (_name, delayMs) => {
+  ['before a wallet is open', 0, ['pending', UNCLEAR]],
+  // It is asked again by itself.
+  ['after it was', 100, ['paid', '']],
+])('keeps the order when the server can’t be asked %s, and pays it once', async (_name, delayMs, told) => {
   const { resume, check, order, actionMessage } = await openOrder('sponsorship-pending')
   const lose = () => phone.fail({ path: RECONCILE, does: 'drop-request', times: 1 })
   if (delayMs === 0) await lose()
@@ -72,7 +74,7 @@ it.each([
   await pass(delayMs)
   if (delayMs > 0) await lose()
   await pass(95_000)
-  expect([order.value?.state, actionMessage.value]).toEqual(['pending', '暂时无法确认订单状态，请稍后查询。'])
+  expect([order.value?.state, actionMessage.value]).toEqual(told)
   resume()
   await pass(95_000)
   check()

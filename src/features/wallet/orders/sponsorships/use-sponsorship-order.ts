@@ -1,5 +1,4 @@
 import { computed, shallowRef } from 'vue'
-import { captureSessionCurrency } from '@/features/account/session-currency'
 import { onHide, usePage } from '@/platform/page-host'
 import { isOrderAccessLost } from '../../payments/order-payment'
 import { listPaymentMethods } from '../../payments/payment-methods'
@@ -9,7 +8,7 @@ import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
 import type { PaymentMeans } from '../../points/purchase/payment-means'
 import { reconcileSponsorshipOrder } from '../../promo-support/promo-support-calls'
 import type { SponsorshipOrder } from '../../promo-support/sponsorship-order'
-import { canResumeSponsorshipPayment, resumeSponsorshipPayment } from '../../promo-support/sponsorship-payment'
+import { canResumeSponsorshipPayment, paySponsorship } from '../../promo-support/sponsorship-payment'
 import { useOrderPage } from '../use-order-page'
 import { fetchSponsorshipOrder } from './sponsorship-calls'
 
@@ -46,6 +45,13 @@ export function useSponsorshipOrder() {
   const actionMessage = shallowRef('')
   let update = Promise.resolve()
 
+  /** Has the server ask the wallet, too: it knows of a payment before the order does. */
+  async function readOrder(): Promise<SponsorshipOrder> {
+    const order = await fetchSponsorshipOrder(orderId)
+    if (order.state !== 'pending') return order
+    return { ...order, ...(await reconcileSponsorshipOrder(orderId).catch(() => order)) }
+  }
+
   const gone = orderId ? '这笔赞助订单已不可访问。' : '找不到这笔赞助订单。'
   const page = useOrderPage<ShownSponsorship>({
     async read() {
@@ -53,7 +59,7 @@ export function useSponsorshipOrder() {
       // What is being asked is newer than what could be read beside it.
       if (updating.value) await update
       try {
-        return { ok: true, data: await withMeans(await fetchSponsorshipOrder(orderId)) }
+        return { ok: true, data: await withMeans(await readOrder()) }
       } catch (error) {
         return { ok: false, isGone: isOrderAccessLost(error) }
       }
@@ -69,16 +75,17 @@ export function useSponsorshipOrder() {
 
   /** Opens the wallet with new parameters, and then has the server ask what became of it. Null: it can't be paid here now. */
   async function resume(before: ShownSponsorship, isCurrent: () => boolean): Promise<SponsorshipOrder | null> {
-    const isSameSponsor = captureSessionCurrency()
     const means = await readMeans()
     if (!isCurrent()) return before.order
     const now = { ...before, means }
     page.show(now)
     if (!means || !canPay(now)) return null
-    const payable = await reconcileSponsorshipOrder(orderId, true)
-    const wasOpened = isCurrent() && (await resumeSponsorshipPayment(payable, means.capability, isCurrent))
-    return wasOpened && isSameSponsor() ? reconcileSponsorshipOrder(orderId) : payable
+    const { capability } = means
+    return (await paySponsorship({ orderId, capability, isActive: isCurrent, ended })) ?? before.order
   }
+
+  /** The sponsor has looked back into the app before they paid. */
+  const ended = (): void => void page.load({ isForced: true })
 
   async function ask(before: ShownSponsorship, isResuming: boolean): Promise<void> {
     const isCurrent = captureVisit()
