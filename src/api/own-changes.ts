@@ -26,6 +26,7 @@ const SUBJECTS: readonly (readonly [subject: string | null, ...paths: string[]])
     'promo-support',
     'point-orders',
     'payments',
+    'apple-iap',
   ],
   ['premieres', 'premieres', 'premiere-hub', 'premiere-slots'],
   ['settings', 'privacy', 'notifications/preferences'],

@@ -1,7 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
-import { messages } from '@/platform/messages/message-state'
 import { getPageCache } from '@/platform/page-cache'
-import { pageNavigator } from '@/platform/page-host/host'
 import type { Pose } from '../../../../dev/posed-phone/pose'
 import type { FaultOrder } from '../../../../service/fault-orders'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
