@@ -12,6 +12,7 @@ import { usePointsOutcome } from './points/outcome/use-points-outcome'
 import { usePointsPurchase } from './points/purchase/use-points-purchase'
 import { usePromoSupport } from './promo-support/use-promo-support'
 import { useSponsorshipOrder } from './orders/sponsorships/use-sponsorship-order'
+import { useStorePurchase } from './points/purchase/use-store-purchase'
 import { useProductionPurchase } from './production/purchase/use-production-purchase'
 import { useHotPromo } from './promotion/use-hot-promo'
 
@@ -133,6 +134,17 @@ const SALES: readonly Sale[] = [
       return () => order.value?.state ?? undefined
     },
   },
+  {
+    name: "points in an iPhone's store",
+    as: 'chenmo',
+    systems: ['ios'],
+    paid: '/pages/me/points-success',
+    async pay() {
+      const sale = await show(useStorePurchase)
+      sale.submit()
+      return () => opened.at(-1)?.split('?')[0]
+    },
+  },
 ]
 const ANY_SYSTEM: readonly PosedSystem[] = ['android', 'ios', 'harmony']
 const STAYS = [
@@ -151,7 +163,7 @@ it.each(CASES)(
   'tells whoever takes their time that it is paid: $name, $system, $away',
   async ({ as, system, stay, pay, paid }) => {
     phone = await openBuyerPhone(as)
-    Object.assign(phone.pose, { ...stay, system, walletAnswer: 'never' })
+    Object.assign(phone.pose, { ...stay, system, walletAnswer: 'never', store: 'buys', storeAnswer: 'never' })
     await phone.call('/dev/finance', { funding: 'multi' })
     const read = await pay()
     await pass(stayMs(stay) + 5000)

@@ -81,7 +81,8 @@ export async function purchaseApplePoints(purchase: ApplePurchase): Promise<Appl
   }
   try {
     const userName = accountToken ?? catalog.appAccountToken
-    const transaction = await requestApplePurchase(chosen.id, userName, writeDown)
+    const stopped = (): void => clearAppleAttempt(catalog, attempt)
+    const transaction = await requestApplePurchase({ productId: chosen.id, userName, prepare: writeDown, stopped })
     if (transaction.id && !hasPurchaseFailed(transaction)) {
       attempt.transactionId = transaction.id
       if (!isStillOpen(transaction)) attempt.kind = 'delivery'

@@ -1,7 +1,13 @@
 import { raceWithTimeout } from '@/api/race-with-timeout'
 import { shellModule, type AppStoreModule, type AppStoreProduct, type AppStoreTransaction } from '@/platform/shell'
 import { paymentRuntime } from '@/platform/wallet-apps'
-import { AppleStoreError, ApplePurchaseStoppedError, classifyStoreKitError } from './purchase-errors'
+import { awaitPaymentCallback, isPaymentOpen } from '../payments/payment-wait'
+import {
+  ApplePurchaseStoppedError,
+  ApplePurchaseUnsettledError,
+  AppleStoreError,
+  classifyStoreKitError,
+} from './purchase-errors'
 
 const LIMIT_MS = 20_000
 
@@ -48,23 +54,32 @@ export const hasPurchaseFailed = ({ state }: AppStoreTransaction): boolean => st
 /** Being paid, or waiting for somebody's approval. */
 export const isStillOpen = ({ state }: AppStoreTransaction): boolean => state === '0' || state === '4'
 
-let isAsking = false
+export interface StoreRequest {
+  productId: string
+  userName: string
+  /** Runs right before the sheet opens, and may call it off by failing. */
+  prepare(): void
+  /** Hears that nothing was paid, also when the store says so long after its buyer was back. */
+  stopped(): void
+}
 
-/** Opens the store's sheet, one at a time. `prepare` runs right before it, and may call it off by failing. */
-export async function requestApplePurchase(
-  productId: string,
-  userName: string,
-  prepare: () => void,
-): Promise<AppStoreTransaction> {
+/**
+ * Opens the store's sheet, one payment at a time. A sheet that stays silent once its buyer is back may have been paid in: what is
+ * written down then leads to it.
+ */
+export async function requestApplePurchase(request: StoreRequest): Promise<AppStoreTransaction> {
+  const { productId, userName, prepare, stopped } = request
   const store = appleStore()
-  if (isAsking) throw new ApplePurchaseStoppedError('failed')
-  isAsking = true
-  try {
-    prepare()
-    return await store.pay({ productId, userName }).catch((error: unknown) => {
-      throw classifyStoreKitError(error)
+  if (isPaymentOpen()) throw new ApplePurchaseStoppedError('failed')
+  prepare()
+  const silence = new ApplePurchaseUnsettledError('pending')
+  const answer = await awaitPaymentCallback<AppStoreTransaction | Error>(silence, (settle) => {
+    store.pay({ productId, userName }).then(settle, (error: unknown) => {
+      const failure = classifyStoreKitError(error)
+      if (failure instanceof ApplePurchaseStoppedError) stopped()
+      settle(failure)
     })
-  } finally {
-    isAsking = false
-  }
+  })
+  if (answer instanceof Error) throw answer
+  return answer
 }

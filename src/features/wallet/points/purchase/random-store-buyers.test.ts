@@ -4,6 +4,7 @@ import { parseQuery } from '@/lib/query'
 import { messages } from '@/platform/messages/message-state'
 import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../../tests/support/chance'
+import { awaitBuyer, linger, stayMs } from '../../../../../tests/support/lingering-buyer'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import {
   isContent,
@@ -125,30 +126,40 @@ async function buyAtRandom(seed: number) {
 
   for (let step = 0; step < 40; step += 1) {
     phone.pose.store = chance.pick(DEEDS) ?? 'buys'
+    phone.pose.storeAnswer = chance.pick(['after', 'after', 'never'] as const) ?? 'after'
+    linger(phone.pose, chance)
     if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
     const deed = chance.isIn(0.8) ? press : chance.pick([leave, leave, lendPhone, restart])
     await deed?.()
     await pass(chance.pick([20, 500, 3000, 30_000]) ?? 0)
+    await awaitBuyer()
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
     await read()
   }
 
   // With a good network and a day later everybody gets what they wanted.
-  phone.pose.store = 'buys'
+  Object.assign(phone.pose, { store: 'buys', storeAnswer: 'after' })
   messages.state.modals[0]?.answer('cancelled')
   await pass(100_000)
   vi.setSystemTime(Date.now() + DAY_MS)
   await restart()
+  const countPaid = (): number => {
+    const sales = phone.sent.filter(({ path }) => path === '/dev/store-transactions')
+    return new Set(sales.map(({ body }) => body.transactionId)).size
+  }
+  /** A buyer who has paid is told so without another press. */
+  let isLed = true
   for (let tap = 0; tap < 20 && !isContent(buyer); tap += 1) {
     await pass(3000)
+    const isBuying = walk.top().sells()
     void walk.top().presses()[0]?.()
-    await pass(3000)
+    await pass(stayMs(phone.pose) + 10_000)
     await read()
+    isLed &&= !isBuying || isContent(buyer) || countPaid() < buyer.wishes
   }
-  const sales = phone.sent.filter(({ path }) => path === '/dev/store-transactions')
-  const paid = new Set(sales.map(({ body }) => body.transactionId)).size
+  const paid = countPaid()
   const credited = (await phone.readBooks()).orders.length
-  const end = { seed, isForeign, paid, credited, wishes: buyer.wishes, told: buyer.told.size, extraWishes }
+  const end = { seed, isForeign, isLed, paid, credited, wishes: buyer.wishes, told: buyer.told.size, extraWishes }
   stopReading()
   closePageSetups()
   walk.close()
@@ -161,7 +172,7 @@ async function buyAtRandom(seed: number) {
 it("takes money once for each wish and tells so, whatever buyers do in the phone's own store", async () => {
   const ends: Awaited<ReturnType<typeof buyAtRandom>>[] = []
   for (const seed of seedsOr([1, 2, 3, 5, 8, 18, 27, 32, 41, 62])) ends.push(await buyAtRandom(seed))
-  const isSound = ({ isForeign, paid, credited, wishes, told, extraWishes }: (typeof ends)[number]): boolean =>
-    !isForeign && paid === credited && told >= wishes && paid >= wishes && paid <= wishes + extraWishes
+  const isSound = ({ isForeign, isLed, paid, credited, wishes, told, extraWishes }: (typeof ends)[number]): boolean =>
+    !isForeign && isLed && paid === credited && told >= wishes && paid >= wishes && paid <= wishes + extraWishes
   expect(ends.filter((end) => !isSound(end))).toEqual([])
 })

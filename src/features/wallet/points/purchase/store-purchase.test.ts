@@ -61,6 +61,16 @@ it('sells at the price of the store, and leads to the order', async () => {
   expect(await phone.readPoints()).toBe(5060)
 })
 
+it('sells again at once to whoever looks back into the app and then cancels', async () => {
+  Object.assign(phone.pose, { store: 'cancels', walletLooks: 1, walletSeconds: 20 })
+  const page = await openPurchase()
+  await page.press()
+  await pass(14_500)
+  expect([page.says()[0], page.isLocked.value]).toEqual(['查询购买结果', true])
+  await pass(20_000)
+  expect([page.says()[0], page.isLocked.value]).toEqual(['通过 App Store 购买', false])
+})
+
 it('shows the points of a purchase also where servers answer from copies that lag behind', async () => {
   const { lagMs } = copies
   onTestFinished(() => void (copies.lagMs = lagMs))

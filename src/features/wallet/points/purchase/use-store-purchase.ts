@@ -1,4 +1,4 @@
-import { computed, shallowRef, watch } from 'vue'
+import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { usePageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency, readSessionOwner } from '@/features/account/session-currency'
@@ -18,6 +18,7 @@ import {
 } from '../../app-store/purchase-errors'
 import { settleAppleTransactions } from '../../app-store/settle-purchases'
 import { isDelivered, type AppleSettlement } from '../../app-store/settlement-calls'
+import { paymentNews } from '../../payments/payment-wait'
 import { createPollWindow } from '../../payments/poll-window'
 import { openPointsOutcome } from '../points-pages'
 import { createStoreOffers } from './store-offers'
@@ -219,6 +220,8 @@ export function useStorePurchase() {
     isShown = false
     polls.stop()
   }
+  // Its buyer may have looked back into the app before they paid.
+  onScopeDispose(paymentNews.add(() => void (isShown && isAllowed.value && !isBuying.value && follow())))
   onShow(show)
   onHide(leave)
   onUnload(leave)
