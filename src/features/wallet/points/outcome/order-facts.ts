@@ -4,6 +4,7 @@ import { displayableReference } from '../../payments/order-details'
 import { paymentMethodName, viewPaymentRecord } from '../../payments/payment-record'
 import type { PointOrder } from '../../payments/point-order'
 import { describePointOrder } from '../../payments/point-order-status'
+import type { PlacedOrder } from '../placed-orders'
 
 const PAID = ['succeeded', 'refunded', 'partially_refunded']
 const UNKNOWN = '未记录'
@@ -37,6 +38,13 @@ function refundRows({ refund, pointsGranted }: PointOrder, refundedLabel?: strin
         ['到账积分', pointsGranted === null ? null : `+${pointsGranted}`],
       ]
 }
+
+/** The same as far as the phone knows it, while the order can't be read. */
+export const describePlacedOrder = ({ points, amountMinor }: PlacedOrder): Fact[] =>
+  factsOf([
+    ['订单金额', formatYuan(amountMinor)],
+    ['购买积分', `${formatPointCount(points)} 积分`],
+  ])
 
 /** What a purchase was, how it was paid, and what has come of it. */
 export function describeOrderFacts(order: PointOrder): Fact[] {

@@ -13,7 +13,8 @@ import { describePointOrder } from '../../payments/point-order-status'
 import { createPollWindow } from '../../payments/poll-window'
 import { notifyPointsArrived } from '../../points-arrived'
 import { clearOrderNote } from '../points-order-note'
-import { describeOrderFacts } from './order-facts'
+import { findPlacedOrder, type PlacedOrder } from '../placed-orders'
+import { describeOrderFacts, describePlacedOrder } from './order-facts'
 import { describeOutcome } from './points-outcome-view'
 import { createWalletActions } from './wallet-actions'
 
@@ -33,6 +34,8 @@ export function usePointsOutcome() {
   const isAllowed = shallowRef(false)
   const isLoaded = shallowRef(!orderId)
   const order = shallowRef<PointOrder | null>(null)
+  /** What the phone knows of an order that can't be read. */
+  const placed = shallowRef<PlacedOrder | null>(null)
   const capability = shallowRef(UNAVAILABLE_PAYMENT_CAPABILITY)
   const trouble = shallowRef('')
   const canRefresh = shallowRef(false)
@@ -70,7 +73,10 @@ export function usePointsOutcome() {
       capability.value = known
       show(answer.data)
     } else if (answer.unavailable) forget(GONE)
-    else if (!order.value || isRefreshing.value || actions.doubt.value) offerRefresh(UNREADABLE)
+    else {
+      placed.value = findPlacedOrder(orderId)
+      if (!order.value || isRefreshing.value || actions.doubt.value) offerRefresh(UNREADABLE)
+    }
     isRefreshing.value = false
     return !(!answer.ok && answer.unavailable) && status.value.polling
   }
@@ -114,6 +120,7 @@ export function usePointsOutcome() {
 
   function forget(text = ''): void {
     order.value = null
+    placed.value = null
     capability.value = UNAVAILABLE_PAYMENT_CAPABILITY
     actions.forget()
     canRefresh.value = false
@@ -178,7 +185,10 @@ export function usePointsOutcome() {
     view,
     isReturning,
     isRefreshing,
-    facts: computed(() => (order.value ? describeOrderFacts(order.value) : [])),
+    facts: computed(() => {
+      if (order.value) return describeOrderFacts(order.value)
+      return placed.value ? describePlacedOrder(placed.value) : []
+    }),
     busyStep: computed(() => actions.running.value ?? (actions.doubt.value === 'cancelling' ? 'cancel' : null)),
     actions,
     refresh(): void {

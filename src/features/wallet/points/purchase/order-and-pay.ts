@@ -5,6 +5,7 @@ import type { FundsScope } from '../../payments/payment-record'
 import type { PointOrder } from '../../payments/point-order'
 import { checkoutPointOrder, fetchPointOrder } from '../../payments/point-order-checkout'
 import { describePointOrder, isNeverCheckedOut } from '../../payments/point-order-status'
+import { notePlacedOrder } from '../placed-orders'
 import { clearOrderNote, NOT_ORDERED, readOrderNote, writeOrderNote } from '../points-order-note'
 import { cancelNoteOf, cancelPointOrder } from '../outcome/cancel-order'
 import type { PointPackage } from '../point-packages'
@@ -170,6 +171,7 @@ export async function orderAndPay(wish: PurchaseWish): Promise<PurchaseEnd> {
     }),
     onCheckoutRequest() {
       isSent = true
+      notePlacedOrder(orderId, pack)
       writeOrderNote([key, pack.id, orderId])
     },
   })

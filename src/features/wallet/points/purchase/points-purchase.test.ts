@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { parseQuery } from '@/lib/query'
 import { openBuyerPhone, spoilOrderNote } from '../../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import type { Pose } from '../../../../../dev/posed-phone/pose'
 import { refuseNotes } from '../../../../../dev/posed-phone/storage'
 import type { FaultOrder } from '../../../../../service/fault-orders'
 import { readOrderNote, writeOrderNote } from '../points-order-note'
+import { usePointsOutcome } from '../outcome/use-points-outcome'
 import { usePointsPurchase } from './use-points-purchase'
 
 let phone: Awaited<ReturnType<typeof openBuyerPhone>>
@@ -46,6 +48,21 @@ it('leads to the order once its wallet has answered', async () => {
   await page.buy()
   expect([await states(), await phone.readPoints()]).toEqual([['succeeded'], 5060])
   expect(ledTo()).toContain(`points-success?orderId=${readOrderNote()?.[2]}`)
+})
+
+it('names what was bought although the network is gone when its buyer is back from the wallet', async () => {
+  phone.pose.walletSeconds = 5
+  const page = await openPurchase()
+  void page.pay()
+  await pass(1000)
+  await phone.fail({ path: '/api/v1/point-orders/*', does: 'drop-request' })
+  await pass(10_000)
+  const outcome = openPageSetup(usePointsOutcome, parseQuery(ledTo().split('?')[1])).result
+  await pass(50)
+  expect(outcome.facts.value.map(({ value }) => value)).toEqual(['¥6.00', '60 积分'])
+  await phone.signInAs('xiaoman')
+  await pass(50)
+  expect(outcome.facts.value).toEqual([])
 })
 
 it.each<[string, Partial<Pose>, FaultOrder | undefined]>([
