@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { fetchCode } from '@/platform/late-code'
 import { showToast } from '@/platform/messages'
-import { openPage } from '@/platform/page-host'
+import { redirectPage } from '@/platform/page-host'
 import { useStoryAdoption, type AdoptionTarget } from '../adoption/use-story-adoption'
 import type { ReaderSource } from '../reader-source'
 
@@ -25,7 +25,8 @@ export function createManuscriptAdoption() {
     confirm: async (assetId, draftSequence) => (await fetchCode(loadService)).adoptVersion(assetId, draftSequence),
     captureValidity: captureVisit,
     notify: (text) => void showToast({ text }),
-    navigate: (url) => void openPage(url),
+    // It was looked at and taken: nobody goes back to it from here.
+    navigate: (url) => void redirectPage(url),
   })
 
   function leave(): void {

@@ -1,6 +1,7 @@
 import { computed, watch, type ComputedRef } from 'vue'
 import { settleWithin } from '@/lib/settle-within'
 import { insertByTime } from '../../chat/history/insert-by-time'
+import type { Rows } from '../../chat/messages/row-list'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { RowSource } from '../conversation/displayed-rows'
 import type { FocusView } from '../screen/screen-types'
@@ -37,6 +38,11 @@ export interface TalkEnding {
  */
 export function createTalkEnding(room: ConversationRoom, { focus, story, writing, addLines }: EndingParts): TalkEnding {
   const kept = computed(() => (room.keptEnding.value === null ? null : decodeEndingCopy(room.keptEnding.value)))
+
+  /** There is nothing to open before the story is read. */
+  const keptLines = computed(
+    () => kept.value?.lines.map((line) => ({ ...line, metadata: { historyReadOnly: true } })) ?? [],
+  )
 
   const now = computed(() => {
     const { loop, standing, stageAdvance } = story
@@ -75,7 +81,7 @@ export function createTalkEnding(room: ConversationRoom, { focus, story, writing
 
   return {
     read: () => kept.value ?? now.value,
-    addLines: (rows) => (kept.value ? kept.value.lines.reduce(insertByTime, rows) : addLines(rows)),
+    addLines: (rows) => (kept.value ? keptLines.value.reduce<Rows>(insertByTime, rows) : addLines(rows)),
     focus: computed(() => (kept.value ? { focusLabel: kept.value.focusLabel, focusSwitchOptions: [] } : focus)),
     story: computed(() => {
       if (!kept.value) return story
