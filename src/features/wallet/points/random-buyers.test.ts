@@ -12,7 +12,7 @@ import {
   wish,
   type PointsBuyer,
 } from '../../../../tests/support/points-buyer'
-import { spoilCall } from '../../../../tests/support/spoilt-calls'
+import { refuseForGood, spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
 import { WALLET_PROVIDERS } from '../payments/wallets'
 import { leavePointsBuy, openPointsOutcome } from './points-pages'
@@ -113,6 +113,7 @@ async function buyAtRandom(seed: number) {
   for (let step = 0; step < 40; step += 1) {
     visitAnyhow(phone.pose, chance)
     if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
+    if (chance.isIn(0.1)) await refuseForGood(phone, chance, [{ path: '/api/v1/point-orders' }])
     const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, payLater, payLater, restart, spoilNote])
     await deed?.()
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)

@@ -9,7 +9,7 @@ import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { awaitBuyer, linger, stayMs, visitAnyhow } from '../../../../tests/support/lingering-buyer'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
-import { spoilCall } from '../../../../tests/support/spoilt-calls'
+import { refuseForGood, spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
 import { useProductionOrder } from '../orders/production/use-production-order'
 import { useProductionOutcome } from '../orders/production/use-production-outcome'
@@ -168,6 +168,7 @@ async function buyAtRandom(seed: number) {
   for (let step = 0; step < 40; step += 1) {
     visitAnyhow(phone.pose, chance)
     if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
+    if (chance.isIn(0.1)) await refuseForGood(phone, chance, [{ path: '/api/v1/production-orders' }])
     const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, payLater, restart, restart])
     await deed?.()
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)

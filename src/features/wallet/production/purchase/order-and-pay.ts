@@ -148,7 +148,6 @@ export function createOrdering(
     isCurrent: () => boolean,
   ): Promise<void> {
     const { kind, message } = refusal
-    if (kind === 'access-lost') return core.startOver(message)
     if (kind === 'unknown') {
       // It is looked up on the way. If it isn't there, the same wish can be sent again.
       await quotes.read()
@@ -156,6 +155,7 @@ export function createOrdering(
       return
     }
     recovery.forgetWish()
+    if (kind === 'access-lost') return core.startOver(message)
     if (refusal.kind === 'pending-order') {
       return refusal.orderId ? core.holdEarlier(refusal.orderId, message) : quotes.read()
     }
