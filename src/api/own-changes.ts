@@ -7,7 +7,7 @@ import { monotonicNowMs } from '@/platform/clock'
  */
 export const copies = { lagMs: 1000 }
 
-/** These either change nothing that is read here, or their features tell an older answer from a newer one by themselves. */
+/** Nothing waits for a change of these, and they for none. */
 const ON_ITS_OWN = null
 
 /**
@@ -15,34 +15,34 @@ const ON_ITS_OWN = null
  * belongs to its first word.
  */
 const SUBJECTS: readonly (readonly [subject: string | null, ...paths: string[]])[] = [
+  // The live evening.
+  [ON_ITS_OWN, 'premieres/*/live-events', 'premieres/*/live-snapshot', 'premieres/*/danmaku', 'premieres/*/assists'],
+  [ON_ITS_OWN, 'premieres/*/program', 'premieres/*/program-items', 'premieres/*/resume', 'premieres/*/poster'],
+  [ON_ITS_OWN, 'premieres/*/poster-share-events', 'premieres/*/live-share', 'premieres/*/credits-music'],
+  ['premieres', 'premieres', 'premiere-hub', 'premiere-slots'],
   ['people', 'comments/block-author', 'privacy/blacklist', 'profiles', 'relationships', 'friend-requests'],
   ['works', 'novels', 'dramas', 'creator', 'promo-videos', 'releases/*/delist', 'creation/story-inbox'],
   ['works', 'creation/creation-tasks'],
+  ['shares', 'releases/*/story-share-actions'],
   [
     'orders',
     'production-orders',
     'promotion-orders',
+    'point-orders',
     'promo-sponsorships',
     'promo-support',
-    'point-orders',
     'payments',
     'apple-iap',
   ],
-  ['premieres', 'premieres', 'premiere-hub', 'premiere-slots'],
   ['settings', 'privacy', 'notifications/preferences'],
-  [
-    ON_ITS_OWN,
-    'ad-events',
-    'auth',
-    'consumption',
-    'danmaku',
-    'events',
-    'media',
-    'playback-analytics',
-    'reading-progress',
-  ],
-  [ON_ITS_OWN, 'releases', 'upload-sessions', 'voice'],
+  // Watching and reading.
+  [ON_ITS_OWN, 'ad-events', 'consumption', 'danmaku', 'events', 'media', 'playback-analytics', 'reading-progress'],
+  [ON_ITS_OWN, 'releases', 'minor-mode/viewing'],
+  // Signing in, and files on their way.
+  [ON_ITS_OWN, 'auth', 'upload-sessions', 'voice'],
+  // These tell an older answer from a newer one by themselves.
   [ON_ITS_OWN, 'creation', 'conversations', 'messages', 'notifications', 'points', 'promo-creations', 'watch-parties'],
+  [ON_ITS_OWN, 'apple-iap/products'],
 ]
 
 const ROWS = SUBJECTS.flatMap(([subject, ...paths]) =>
@@ -64,9 +64,37 @@ export function noteOwnChange(path: string): void {
   if (subject !== null) changes.set(subject, monotonicNowMs())
 }
 
+/** When the thing that a path speaks of was changed last. */
+export const changedAtMs = (path: string): number => changes.get(subjectOf(path) ?? '') ?? -Infinity
+
+/** For how long a read may not know of the last change. */
+export function lagLeftMs(path: string): number {
+  if (changes.size === 0) return 0
+  const sinceMs = monotonicNowMs() - changedAtMs(path)
+  return sinceMs >= 0 ? Math.max(0, copies.lagMs - sinceMs) : 0
+}
+
 /** Ends when a read can tell of the last change. Nothing: it can do so now. */
 export function waitForOwnChange(path: string): Promise<void> | undefined {
-  if (changes.size === 0) return undefined
-  const sinceMs = monotonicNowMs() - (changes.get(subjectOf(path) ?? '') ?? -Infinity)
-  return sinceMs >= 0 && sinceMs < copies.lagMs ? pause(copies.lagMs - sinceMs) : undefined
+  const lagMs = lagLeftMs(path)
+  return lagMs > 0 ? pause(lagMs) : undefined
+}
+
+/**
+ * For a read that follows a change and can tell whether it knows of it: asks at once, and takes the answer if it does. If not,
+ * it asks again when every copy knows.
+ */
+export async function readAfterChange<Reading>(
+  path: string,
+  read: (options: { mayBeOlder?: boolean }) => Promise<Reading>,
+  knowsOfIt: (reading: Reading) => boolean,
+): Promise<Reading> {
+  if (lagLeftMs(path) === 0) return read({})
+  try {
+    const reading = await read({ mayBeOlder: true })
+    if (knowsOfIt(reading)) return reading
+  } catch {
+    // What is new may not be found yet.
+  }
+  return read({})
 }

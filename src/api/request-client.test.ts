@@ -231,11 +231,9 @@ describe('a read right after a change', () => {
     await expect.poll(() => sent).toHaveLength(1 + waiting.length + others.length)
   })
 
-  it('waits also when the answer to the change was lost, but not after a refusal', async () => {
-    const answers: Answer[] = [refusalReply(503, 'down'), refusalReply(422, 'no')]
-    const { client } = openClient(({ method }) => (method === 'GET' ? {} : (answers.shift() ?? {})))
-    await expect(client.request('/api/v1/lost', { method: 'PUT' })).rejects.toThrow('down')
-    await expect(client.request('/api/v1/refused', { method: 'PUT' })).rejects.toThrow('no')
-    expect(await readAtOnce(client, ['lost', 'refused'])).toEqual(['refused'])
+  it('waits also when the change was refused: its first try may have been taken', async () => {
+    const { client } = openClient(({ method }) => (method === 'GET' ? {} : refusalReply(409, 'taken')))
+    await expect(client.request('/api/v1/boxes', { method: 'PUT' })).rejects.toThrow('taken')
+    expect(await readAtOnce(client, ['boxes', 'others'])).toEqual(['others'])
   })
 })

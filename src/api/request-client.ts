@@ -1,6 +1,6 @@
 import { pause } from '@/lib/pause'
 import { randomHex } from '@/platform/random'
-import { ApiClientError, isOutcomeUnknown, isRefreshRejected } from './api-client-error'
+import { ApiClientError, failureFacts, isOutcomeUnknown, isRefreshRejected } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
 import { createNativeFetcher } from './native-fetcher'
 import { noteOwnChange, waitForOwnChange } from './own-changes'
@@ -55,7 +55,7 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
       noteOwnChange(path)
       return response
     } catch (error) {
-      if (isOutcomeUnknown(error)) noteOwnChange(path)
+      if (isOutcomeUnknown(error) || isAfterItself(error)) noteOwnChange(path)
       throw error
     }
   }
@@ -117,6 +117,9 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
     refreshSession: (signal, storedRefreshToken) => refresh.run(signal, undefined, storedRefreshToken),
   }
 }
+
+/** Web views repeat a call by themselves when its connection breaks. The server then refuses what it has just done. */
+const isAfterItself = (error: unknown): boolean => [409, 410].includes(failureFacts(error).status ?? 0)
 
 const isRead = ({ method = 'GET' }: ApiRequestOptions): boolean => method === 'GET'
 

@@ -23,6 +23,8 @@ export interface ApiRequestOptions {
   skipAuthRefresh?: boolean
 }
 
+export type ReadOptions = Pick<ApiRequestOptions, 'mayBeOlder'>
+
 export interface ApiResponse {
   /** Not checked yet: decode it. Absent when the reply was empty or no JSON. */
   data: unknown

@@ -81,9 +81,10 @@ export function createCastReviewClient(options: ReviewOptions) {
     )
   }
 
-  /** Gives false when there is no record, or when somebody asked again meanwhile. */
-  async function read(isAfterReview: boolean): Promise<boolean> {
+  /** Gives false when there is no record, or when somebody asked again meanwhile. `reviewed`: what was just decided on. */
+  async function read(reviewed?: CastReviewRecord): Promise<boolean> {
     if (isDisposed) return false
+    const isAfterReview = reviewed !== undefined
     const ownScope = scope()
     const own = ++reads
     const isStale = (): boolean => isDisposed || own !== reads || scope() !== ownScope
@@ -95,7 +96,7 @@ export function createCastReviewClient(options: ReviewOptions) {
     }
     const shown = ownScope === recordScope ? state.item : null
     change({ item: shown, loading: !shown, blocked: true, message: '' })
-    const record = await server.fetchRecord()
+    const record = await server.fetchRecord(reviewed)
     if (isStale()) return false
     if (!record) {
       const unread = '无法读取参演记录，请确认权限后重新加载。'
@@ -136,7 +137,7 @@ export function createCastReviewClient(options: ReviewOptions) {
 
   async function load(): Promise<boolean> {
     isHidden = false
-    return state.busy ? false : read(false)
+    return state.busy ? false : read()
   }
 
   async function submit(action: CastReviewAction, reason = ''): Promise<void> {
@@ -156,7 +157,7 @@ export function createCastReviewClient(options: ReviewOptions) {
     await server.sendDecision(item, action, reason.trim())
     if (isDisposed) return
     if (scope() !== ownScope) return change({ busy: false, item: null, blocked: true, message: '' })
-    await read(true)
+    await read(item)
     if (isDisposed) return
     change({ busy: false })
     // The page was left and shown again meanwhile, which ended that read.

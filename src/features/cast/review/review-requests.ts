@@ -1,6 +1,8 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { HeaderLookup } from '@/api/api-client-error'
+import { readAfterChange } from '@/api/own-changes'
 import type { ApiRequestOptions, ApiResponse } from '@/api/request-client'
+import type { ReadOptions } from '@/api/request-types'
 import { decodeOrNull } from '@/lib/decode'
 import { promoCastPath } from '../invitations'
 import {
@@ -26,15 +28,20 @@ function inPhoneTime(expiresAt: string, headers: HeaderLookup, askedAtMs: number
   return Number.isNaN(serverMs) ? expiresAt : new Date(Date.parse(expiresAt) + askedAtMs - serverMs).toISOString()
 }
 
+const isReviewedSince = (record: CastReviewRecord | undefined, reviewed?: CastReviewRecord): boolean =>
+  record !== undefined && reviewed !== undefined && record.reviewRevision > reviewed.reviewRevision
+
 /** Nothing here throws. What can't be read, or can't be trusted, is absent. */
 export function createReviewRequests(ids: { assetId: string; invitationId: string }, request: AskServer = askServer) {
   const invitations = promoCastPath(ids.assetId)
   const invitation = `${invitations}/${encodeURIComponent(ids.invitationId)}`
 
   return {
-    async fetchRecord(): Promise<CastReviewRecord | undefined> {
+    /** After a decision: `reviewed` is the record that it was made on. */
+    async fetchRecord(reviewed?: CastReviewRecord): Promise<CastReviewRecord | undefined> {
+      const read = async (reading: ReadOptions) => findReviewRecord((await request(invitations, reading)).data, ids)
       try {
-        return findReviewRecord((await request(invitations)).data, ids)
+        return await readAfterChange(invitations, read, (record) => isReviewedSince(record, reviewed))
       } catch {
         return undefined
       }
@@ -43,8 +50,15 @@ export function createReviewRequests(ids: { assetId: string; invitationId: strin
     async fetchPreview(record: CastReviewRecord, now: () => number): Promise<SentCastPreview | null> {
       try {
         const askedAtMs = now()
-        const { data, headers } = await request(`${invitation}/material-preview`)
-        const preview = decodeOrNull(castPreviewSchema, data)
+        const path = `${invitation}/material-preview`
+        const { preview, headers } = await readAfterChange(
+          path,
+          async (reading) => {
+            const reply = await request(path, reading)
+            return { preview: decodeOrNull(castPreviewSchema, reply.data), headers: reply.headers }
+          },
+          (reply) => reply.preview !== null && matchesCastPreview(record, reply.preview),
+        )
         if (!preview || !matchesCastPreview(record, preview)) return null
         const expiresAt = inPhoneTime(preview.expiresAt, headers, askedAtMs)
         return Date.parse(expiresAt) > now() ? { ...preview, expiresAt } : null

@@ -3,6 +3,7 @@ import { apiErrorCodeOf, failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { commentFailure } from './comment-failures'
+import { noteLastComment } from './last-comment'
 import { postComment, type NewComment, type PostCommentResult, type PostedComment } from './comment-service'
 
 const LOOK_UP_TIMEOUT_MS = 6000
@@ -39,7 +40,8 @@ export function createCommentSender(): (comment: NewComment) => Promise<PostComm
   let unconfirmed: Attempt | undefined
   const confirmedIds = new Set<string>()
 
-  function confirm(posted: PostedComment): PostedComment {
+  function confirm(comment: NewComment, posted: PostedComment): PostedComment {
+    noteLastComment(comment, posted)
     unconfirmed = undefined
     confirmedIds.add(posted.commentId)
     return posted
@@ -68,18 +70,18 @@ export function createCommentSender(): (comment: NewComment) => Promise<PostComm
     const earlier = unconfirmed && isSame(unconfirmed, attempt) ? unconfirmed : undefined
     try {
       const arrived = earlier && (await findArrived(earlier))
-      if (arrived) return confirm(arrived)
+      if (arrived) return confirm(comment, arrived)
     } catch (error) {
       // A server that answers, but can't tell, must not keep the text from being sent for ever.
       if (!hasAnswered(error)) return NOT_HEARD
     }
     const result = await postComment(comment)
-    if (result.ok) return confirm({ ...result, rating: result.rating ?? comment.rating ?? null })
+    if (result.ok) return confirm(comment, { ...result, rating: result.rating ?? comment.rating ?? null })
     if (!result.isUnheard) return result
     unconfirmed = earlier ?? attempt
     try {
       const arrived = await findArrived(unconfirmed)
-      return arrived ? confirm(arrived) : result
+      return arrived ? confirm(comment, arrived) : result
     } catch {
       return NOT_HEARD
     }

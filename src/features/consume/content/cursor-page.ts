@@ -1,4 +1,5 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { readAfterChange } from '@/api/own-changes'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { isFilled } from '@/lib/text-values'
@@ -90,19 +91,25 @@ interface PageCall<Item> {
   label: string
   filter: Readonly<Record<string, string | undefined>>
   decode(value: unknown, cursor?: string | null): CodedResult<CursorPage<Item>>
+  /** Whether the list, as it was read, knows what the viewer has done last. */
+  hasLastChange?(items: readonly Item[]): boolean
 }
 
 /** Reads one page, the latest rows first. */
 export async function fetchCursorPage<Item>(
-  { path, label, filter, decode }: PageCall<Item>,
+  { path, label, filter, decode, hasLastChange }: PageCall<Item>,
   { limit = 20, cursor }: CursorPageOptions,
 ): Promise<{ ok: true; data: CursorPage<Item> } | CollectionFailure> {
   const refuse = (message: string): CollectionFailure => ({ ok: false, kind: 'invalid', message, retryable: false })
   if (!Number.isInteger(limit) || limit < 1 || limit > 100) return refuse(`${label}分页大小不合法`)
   if (readCursor(cursor ?? null) === undefined) return refuse(`${label}游标不合法`)
   try {
-    const { data } = await getConsumerApiClient().request(withQuery(path, { limit, cursor, ...filter }))
-    const page = decode(data, cursor)
+    const address = withQuery(path, { limit, cursor, ...filter })
+    const page = await readAfterChange(
+      address,
+      async (reading) => decode((await getConsumerApiClient().request(address, reading)).data, cursor),
+      (read) => read.ok && (Boolean(cursor) || hasLastChange?.(read.data.items) === true),
+    )
     return page.ok ? page : { ok: false, kind: 'unknown', message: page.message, retryable: true }
   } catch (error) {
     return collectionErrorResult(error, `${label}加载结果未知，请重试`, label)

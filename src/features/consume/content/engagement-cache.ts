@@ -1,4 +1,6 @@
+import { copies } from '@/api/own-changes'
 import { createListeners } from '@/lib/listeners'
+import { monotonicNowMs } from '@/platform/clock'
 
 export type EngagementKind = 'like' | 'favorite'
 /** Null: a change ended without anybody knowing how. */
@@ -15,6 +17,15 @@ interface Entry {
   readonly value: EngagementValue | undefined
   readonly isPending: boolean
   readonly revision: number
+  /** What was read before may not know of the viewer's change. */
+  readonly knownFromMs?: number
+}
+
+/** What the viewer has liked or kept last, or taken back. */
+export interface EngagementChange {
+  releaseId: string
+  kind: EngagementKind
+  value: EngagementValue
 }
 
 /**
@@ -27,6 +38,7 @@ export function createEngagementCache() {
   const mutations: typeof changes = createListeners()
   let revisions = 0
   let ownerCheck: CurrencyCheck | undefined
+  let lastChange: EngagementChange | undefined
 
   const keyOf = (releaseId: string, kind: EngagementKind): string => `${kind}:${releaseId}`
 
@@ -42,12 +54,14 @@ export function createEngagementCache() {
     ownerCheck ??= isCurrent
     revisions += 1
     const revision = revisions
+    const askedAtMs = monotonicNowMs()
     return (releaseId, kind, value) => {
       if (!isCurrent()) return
       dropForeignEntries()
       const key = keyOf(releaseId, kind)
       const entry = entries.get(key)
       if (entry && (entry.isPending || entry.value === null || entry.revision > revision)) return
+      if (entry?.knownFromMs !== undefined && askedAtMs < entry.knownFromMs) return
       ownerCheck ??= isCurrent
       entries.set(key, { value, isPending: false, revision })
       if (entry?.value !== value) changes.tell(releaseId, kind, value)
@@ -72,10 +86,13 @@ export function createEngagementCache() {
     return (value) => {
       if (!isCurrent() || entries.get(key) !== pending) return
       revisions += 1
-      entries.set(key, { value: value === undefined ? pending.value : value, isPending: false, revision: revisions })
+      const settled = { value: value === undefined ? pending.value : value, isPending: false, revision: revisions }
+      entries.set(key, mode === 'mutation' ? { ...settled, knownFromMs: monotonicNowMs() + copies.lagMs } : settled)
       if (value === undefined) return
       changes.tell(releaseId, kind, value)
-      if (mode === 'mutation') mutations.tell(releaseId, kind, value)
+      if (mode !== 'mutation') return
+      lastChange = { releaseId, kind, value }
+      mutations.tell(releaseId, kind, value)
     }
   }
 
@@ -87,6 +104,7 @@ export function createEngagementCache() {
       dropForeignEntries()
       return entries.get(keyOf(releaseId, kind))?.value
     },
+    lastChange: () => lastChange,
     subscribe: changes.add,
     subscribeToMutations: mutations.add,
   }

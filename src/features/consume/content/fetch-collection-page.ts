@@ -1,5 +1,6 @@
 import { decodeCollectionPage, type CollectionPage } from './collection-page'
 import { fetchCursorPage, type CursorPageOptions } from './cursor-page'
+import { engagementCache } from './engagement-cache'
 import type { CollectionFailure } from './engagement-calls'
 
 export interface CollectionPageOptions extends CursorPageOptions {
@@ -17,8 +18,13 @@ export function fetchCollectionPage(
   { contentKind, ...options }: CollectionPageOptions = {},
 ): Promise<CollectionPageResult> {
   const filter = { content_kind: contentKind }
+  function hasLastChange(items: CollectionPage['items']): boolean {
+    const last = engagementCache.lastChange()
+    const isHere = last?.kind === (kind === 'likes' ? 'like' : 'favorite')
+    return isHere && items.some(({ releaseId }) => releaseId === last.releaseId) === last.value
+  }
   return fetchCursorPage(
-    { path: `/api/v1/${kind}`, label: LABELS[kind], filter, decode: decodeCollectionPage },
+    { path: `/api/v1/${kind}`, label: LABELS[kind], filter, decode: decodeCollectionPage, hasLastChange },
     options,
   )
 }

@@ -1,10 +1,12 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { readAfterChange } from '@/api/own-changes'
 import { filled, instant } from '@/lib/decode'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { commentFailure, readingFailure, type CommentFailure } from '../comments/comment-failures'
+import { hasLastComment } from '../comments/last-comment'
 
 /** What the viewer has said of a drama. */
 export interface OwnReview {
@@ -36,8 +38,11 @@ export async function fetchOwnReview(
 ): Promise<{ ok: true; data: OwnReview | null } | CommentFailure> {
   try {
     const path = withQuery('/api/v1/comments/mine', { limit: 100, category: 'review' })
-    const { data } = await getConsumerApiClient().request(path)
-    return readOwnReview(data, releaseId)
+    return await readAfterChange(
+      path,
+      async (reading) => readOwnReview((await getConsumerApiClient().request(path, reading)).data, releaseId),
+      (own) => !own.ok || hasLastComment({ releaseId, kind: 'drama_review', items: own.data ? [own.data] : [] }),
+    )
   } catch (error) {
     return readingFailure(error)
   }

@@ -1,5 +1,7 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { readAfterChange } from '@/api/own-changes'
 import { withQuery } from '@/lib/query'
+import { hasLastReservation } from '../tickets/last-reservation'
 import { isAbortedRequest, launchFailure, type LaunchResult } from '../wire-rules'
 import {
   decodePremiereHub,
@@ -30,8 +32,14 @@ export async function fetchPremiereHub(request: PremiereHubRequest = {}): Promis
   }
   try {
     const path = withQuery('/api/v1/premiere-hub', { limit, afterStartsAt, afterPremiereId, ticketTab })
-    const { data } = await getConsumerApiClient().request(path, { responseMode: 'raw', signal })
-    const hub = decodePremiereHub(data)
+    const hub = await readAfterChange(
+      path,
+      async (reading) => {
+        const options = { ...reading, responseMode: 'raw', signal } as const
+        return decodePremiereHub((await getConsumerApiClient().request(path, options)).data)
+      },
+      (read) => read !== null && hasLastReservation(read.sections.tickets.items),
+    )
     return hub ? { ok: true, data: hub } : launchFailure('decode', 'hub_decode_failed')
   } catch (error) {
     return toHubFailure(error)

@@ -11,6 +11,7 @@ import {
   strictRevision,
   type LaunchResult,
 } from '../wire-rules'
+import { noteReservation } from './last-reservation'
 
 export const reservationSchema = v.object({
   reservationId: strictId,
@@ -34,6 +35,7 @@ export async function reservePremiere(
     const { data } = await getConsumerApiClient().request(path, init)
     const reservation = decodeOrNull(reservationSchema, data)
     if (reservation?.premiereId !== premiereId) return launchFailure('decode', 'reservation_decode_failed')
+    noteReservation(premiereId)
     return { ok: true, data: reservation }
   } catch (error) {
     return failureOf(error)

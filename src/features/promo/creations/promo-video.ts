@@ -107,7 +107,8 @@ export async function fetchPromoVideoMeta(
     const [path, method] = options.refreshVod
       ? [`${promoVideoPath(assetId)}/vod:refresh`, 'POST' as const]
       : [promoVideoPath(assetId), 'GET' as const]
-    const { data } = await getConsumerApiClient().request(path, { method })
+    // The callers know what was changed, and ask again.
+    const { data } = await getConsumerApiClient().request(path, { method, mayBeOlder: true })
     if (isObjectRecord(data) && typeof data.assetId === 'string') {
       return { ok: true, data: decodePromoVideo(data, data.assetId) }
     }

@@ -1,5 +1,6 @@
 import { computed } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { waitForOwnChange } from '@/api/own-changes'
 import { getAccountState } from '@/features/account/account-state'
 import { markConversationRead, markNotificationRead } from './inbox-api'
 import { EMPTY_HUB, inboxUnreadTotal, type InboxHubSnapshot } from './inbox-hub'
@@ -64,7 +65,12 @@ async function readAgain(accountKey: string): Promise<void> {
 }
 
 /** What was counted may hold something that is gone, such as news of somebody who was blocked. */
-export const recountInbox = (): Promise<void> => readAgain(notificationAccountKey())
+export function recountInbox(): Promise<void> {
+  const accountKey = notificationAccountKey()
+  // Servers that lag behind know only later who was blocked.
+  void waitForOwnChange('/api/v1/privacy/blacklist')?.then(() => readAgain(accountKey))
+  return readAgain(accountKey)
+}
 
 export function startInboxBadgeSync(): void {
   if (hasStarted) return

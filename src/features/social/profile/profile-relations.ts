@@ -14,7 +14,7 @@ import {
   settleFriendRequestAction,
   type RelationAction,
 } from '../relations/relation-action'
-import type { RelationshipResult } from '../relations/relationship-failure'
+import type { RelationshipFailure } from '../relations/relationship-failure'
 import type { ProfileLoading } from './profile-loading'
 
 type Kind = 'follow' | 'friend'
@@ -131,8 +131,13 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     loading.captureLoad()
     const result = await (requestId ? withdrawFriendRequest(requestId) : unfollowUser(userId.value))
     if (!isCurrent()) return
-    if (result.ok) actions[kind].value = fresh(kind)
-    else if (result.kind === 'already-accepted') friend.value = { ...friend.value, phase: 'accepted' }
+    if (result.ok) {
+      actions[kind].value = fresh(kind)
+      removing.value = null
+      succeed(WORDS[kind].undone)
+      return readAgain(isCurrent)
+    }
+    if (result.kind === 'already-accepted') friend.value = { ...friend.value, phase: 'accepted' }
     else if (result.kind === 'unknown') unresolved.value = removal
     const known = await recheck(removal)
     if (!isCurrent()) return
@@ -140,8 +145,15 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     if (!unresolved.value && loading.phase.value === 'ready') tellRemoval(kind, result, known)
   }
 
-  function tellRemoval(kind: Kind, result: RelationshipResult<true>, known: ViewerRelationship | null): void {
-    if (result.ok) return succeed(WORDS[kind].undone)
+  /** Their numbers have changed. */
+  async function readAgain(isCurrent: () => boolean): Promise<void> {
+    invalidateProfileCache(userId.value)
+    const isNewest = loading.captureLoad()
+    const result = await fetchPublicProfile(userId.value)
+    if (isCurrent() && isNewest()) loading.take(result)
+  }
+
+  function tellRemoval(kind: Kind, result: RelationshipFailure, known: ViewerRelationship | null): void {
     const isFriend = result.kind === 'already-accepted' || (kind === 'friend' && known?.friend)
     if (isFriend) showToast({ text: '对方已通过好友申请' })
     else if (kind === 'follow' && known?.following === false) showToast({ text: WORDS.follow.undone })

@@ -1,5 +1,5 @@
 import { failureFacts, isRefusal } from '@/api/api-client-error'
-import { getConsumerApiClient } from '@/api/consumer-auth'
+import { requestOrder } from './request-order'
 
 /** The order is gone, or nobody can pay it any more at its old price. */
 export function isOrderGone(error: unknown): boolean {
@@ -12,9 +12,8 @@ export function isOrderGone(error: unknown): boolean {
  * tells what it has heard. `path` is the order's own.
  */
 export async function askProvider(path: string): Promise<unknown> {
-  const client = getConsumerApiClient()
-  const asked = client.request(`${path}/reconcile`, { method: 'POST' }).catch((error: unknown) => {
-    if (isRefusal(error) && !isOrderGone(error)) return client.request(path)
+  const asked = requestOrder(`${path}/reconcile`, { method: 'POST' }).catch((error: unknown) => {
+    if (isRefusal(error) && !isOrderGone(error)) return requestOrder(path)
     throw error
   })
   return (await asked).data

@@ -1,5 +1,4 @@
 import { failureFacts } from '@/api/api-client-error'
-import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
 import { askProvider } from './ask-provider'
@@ -20,6 +19,7 @@ import { fetchPaymentCapability } from './payment-route'
 import { decodePointOrder, type PointOrder } from './point-order'
 import { isWalletPaymentClient } from './wallet-hand-off'
 import { expiredText, refusalsOf, WALLETS, type WalletProvider, type WalletWord } from './wallets'
+import { requestOrder } from './request-order'
 
 /** What the buyer has agreed to. The server refuses anything else. */
 export interface PointOrderCheckoutRequest {
@@ -80,10 +80,9 @@ async function sendCheckout(request: PointOrderCheckoutRequest, road: Road): Pro
     expectedFailedPaymentId: request.expectedFailedPaymentId,
   }
   try {
-    const client = getConsumerApiClient()
     request.onCheckoutRequest?.()
     const path = orderPath(request.orderId, channel ? '/checkout' : '/sandbox-checkout')
-    const { data } = await client.request(path, { method: 'POST', body: JSON.stringify(body) })
+    const { data } = await requestOrder(path, { method: 'POST', body: JSON.stringify(body) })
     const answer = isObjectRecord(data) ? data : {}
     return isExpected(request, answer)
       ? { ok: true, answer, capability }
@@ -206,9 +205,7 @@ export async function fetchPointOrder(
   const id = orderId.trim()
   if (!id) return { ok: false, unavailable: true }
   try {
-    const data = isReconciling
-      ? await askProvider(orderPath(id))
-      : (await getConsumerApiClient().request(orderPath(id))).data
+    const data = isReconciling ? await askProvider(orderPath(id)) : (await requestOrder(orderPath(id))).data
     const order = decodePointOrder(data)
     return order.ok && order.data.orderId === id ? order : { ok: false, unavailable: false }
   } catch (error) {

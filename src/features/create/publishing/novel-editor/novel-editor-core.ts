@@ -109,7 +109,7 @@ export function createNovelEditorCore(visit: EditorVisit) {
       const isWanted = (): boolean => isCurrent() && before === changes
       const isNewest: Shows = (read) => read.draft.metadataRevision >= story.revision && showsLastChange(read)
       const record = await readUntil(
-        () => fetchNovelRecord(story.novelId),
+        () => fetchNovelRecord(story.novelId, { mayBeOlder: showsLastChange !== anything }),
         (answer) => !answer.ok || !isWanted() || isNewest(answer.data),
       )
       if (!isWanted()) return null

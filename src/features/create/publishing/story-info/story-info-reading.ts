@@ -50,7 +50,7 @@ export function createStoryInfoReading(core: StoryInfoCore, { api, onDropped, on
     const isNews = (answer: Awaited<ReturnType<typeof fetchNovelDraft>>): boolean => !answer.ok || shows(answer.data)
     const [confirmation, draft] = await Promise.all([
       api.getConfirmation(assetId),
-      readUntil(() => fetchNovelDraft(assetId), isNews),
+      readUntil(() => fetchNovelDraft(assetId, { mayBeOlder: shows !== anything }), isNews),
     ])
     const isDelisted = !confirmation.ok && confirmation.code === 'release_delisted'
     const isOpen = confirmation.ok ? confirmation.data.state === 'confirmed' : !isDelisted && !isGone(confirmation)

@@ -100,7 +100,7 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
   async function sendForReview(isSameStory: () => boolean): Promise<void> {
     const isSameVisit = core.capture()
     const draft = await readUntil(
-      () => fetchNovelDraft(route.assetId),
+      () => fetchNovelDraft(route.assetId, { mayBeOlder: true }),
       (answer) => !answer.ok || answer.data.metadataRevision >= state.revision,
     )
     if (!isSameStory()) return

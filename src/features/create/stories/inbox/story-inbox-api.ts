@@ -1,4 +1,5 @@
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { readAfterChange } from '@/api/own-changes'
 import type { ApiRequestOptions, RequestClient } from '@/api/request-client'
 import { uploadInSession } from '@/api/uploads/send-in-session'
 import { isObjectRecord } from '@/lib/object-record'
@@ -9,6 +10,7 @@ import { COVER_QUOTE_TIMEOUT_MS } from '../../publishing/covers/cover-failures'
 import { mapCoverGenerationFailure } from '../../publishing/covers/map-cover-generation-failure'
 import { novelPath } from '../../publishing/novel-editor/novel-record'
 import { draftSequenceBody } from '../draft-requests'
+import { hasLastStoryChange, noteStoryChange } from '../novel/last-story-change'
 import { decodeCoverCandidate, decodeCreationTask, decodeInboxPage, decodeStoryConfirmation } from './inbox-decode'
 import { storyInboxFailure, unreadable, type StoryInboxFailure, type StoryInboxResult } from './inbox-failure'
 import type { CoverCandidate, CreationTask, StoryConfirmation, StoryInboxSnapshot } from './story-inbox-records'
@@ -71,10 +73,35 @@ export function createStoryInboxApi(client: Pick<RequestClient, 'request'> = get
     }
   }
 
+  /** A read that follows a change of a story. */
+  const askAnew = <T>(
+    path: string,
+    decode: (answer: unknown) => StoryInboxResult<T>,
+    knowsOfIt: (data: T) => boolean,
+  ): Promise<StoryInboxResult<T>> =>
+    readAfterChange(
+      path,
+      (reading) => ask(path, decode, reading),
+      (answer) => answer.ok && knowsOfIt(answer.data),
+    )
+
+  async function change(
+    path: string,
+    assetId: string,
+    order: { method: string; headers: Record<string, string>; body: object },
+  ) {
+    const answer = await ask(path, (data) => decodeStoryConfirmation(data, assetId), order)
+    if (answer.ok) noteStoryChange(answer.data)
+    return answer
+  }
+
   return {
     getInbox: ({ limit = 20, cursor }: { limit?: number; cursor?: string | null } = {}): Promise<
       StoryInboxResult<StoryInboxSnapshot>
-    > => ask(withQuery('/api/v1/creation/story-inbox', { limit, cursor }), decodeInboxPage),
+    > =>
+      askAnew(withQuery('/api/v1/creation/story-inbox', { limit, cursor }), decodeInboxPage, ({ items }) =>
+        items.every((item) => item.kind !== 'story' || hasLastStoryChange({ ...item, state: item.confirmationState })),
+      ),
 
     async readCreationTask(creationTaskId: string): Promise<StoryInboxResult<CreationTask>> {
       if (!creationTaskId.trim()) return unreadable('创作任务标识无效')
@@ -94,19 +121,20 @@ export function createStoryInboxApi(client: Pick<RequestClient, 'request'> = get
 
     async getConfirmation(assetId: string): Promise<StoryInboxResult<StoryConfirmation>> {
       if (!assetId.trim()) return { ok: false, kind: 'unknown', code: 'asset_not_found', message: '故事标识无效' }
-      return ask(`${novelPath(assetId)}/confirmation`, (answer) => decodeStoryConfirmation(answer, assetId))
+      const decodeOwn = (answer: unknown) => decodeStoryConfirmation(answer, assetId)
+      return askAnew(`${novelPath(assetId)}/confirmation`, decodeOwn, hasLastStoryChange)
     },
 
     /** Adopts a draft. */
     confirm: (order: ConfirmOrder): Promise<StoryInboxResult<StoryConfirmation>> =>
-      ask(`${novelPath(order.assetId)}/confirmation`, (answer) => decodeStoryConfirmation(answer, order.assetId), {
+      change(`${novelPath(order.assetId)}/confirmation`, order.assetId, {
         method: 'POST',
         headers: keyHeader(order, 'story-confirm'),
         body: draftSequenceBody(order.expectedDraftSequence),
       }),
 
     saveInfo: (order: SaveInfoOrder): Promise<StoryInboxResult<StoryConfirmation>> =>
-      ask(`${novelPath(order.assetId)}/story-info`, (answer) => decodeStoryConfirmation(answer, order.assetId), {
+      change(`${novelPath(order.assetId)}/story-info`, order.assetId, {
         method: 'PATCH',
         headers: keyHeader(order, 'story-info'),
         body: { ...order.values, expectedRevision: order.expectedRevision },

@@ -1,7 +1,10 @@
 import type * as v from 'valibot'
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { readAfterChange } from '@/api/own-changes'
+import type { ApiRequestOptions, ReadOptions } from '@/api/request-types'
 import { decodeOrNull } from '@/lib/decode'
+import { hasLastStoryChange } from './last-story-change'
 import { decodeNovelDraft, type NovelDraft } from './novel-draft'
 import { novelFailure, requestFailure, type NovelResult } from './novel-failure'
 import {
@@ -23,8 +26,8 @@ interface NovelQuery {
   visualSeed?: boolean
 }
 
-const fetchData = async (path: string, signal?: AbortSignal): Promise<unknown> =>
-  (await getConsumerApiClient().request(path, { signal })).data
+const fetchData = async (path: string, options?: ApiRequestOptions): Promise<unknown> =>
+  (await getConsumerApiClient().request(path, options)).data
 
 const novelPath = (novelId: string | undefined, part: string): string =>
   `/api/v1/novels/${encodeURIComponent(novelId || 'current')}${part}`
@@ -59,11 +62,14 @@ export async function fetchNovelMeta({ novelId, visualSeed }: NovelQuery = {}): 
 export const fetchNovelPublication = (novelId: string): Promise<NovelResult<NovelPublication>> =>
   fetchNovel(novelPath(novelId, '/publication'), novelPublicationSchema, ['故事发布状态不可用', 'publication_failed'])
 
-export async function fetchNovelDraft(novelId: string): Promise<NovelResult<NovelDraft>> {
+export async function fetchNovelDraft(novelId: string, options: ReadOptions = {}): Promise<NovelResult<NovelDraft>> {
   const assetId = novelId.trim()
   if (!assetId) return novelFailure('asset_not_found', 'asset_not_found')
   try {
-    return decodeNovelDraft(await fetchData(novelPath(assetId, '')), assetId)
+    const path = novelPath(assetId, '')
+    const read = async (reading: ReadOptions) => decodeNovelDraft(await fetchData(path, reading), assetId)
+    if (options.mayBeOlder) return await read(options)
+    return await readAfterChange(path, read, (draft) => draft.ok && hasLastStoryChange({ ...draft.data, assetId }))
   } catch (error) {
     const status = failureFacts(error).status
     return { ...requestFailure(error, 'draft_failed'), ...(status !== undefined && { status }) }
@@ -73,7 +79,7 @@ export async function fetchNovelDraft(novelId: string): Promise<NovelResult<Nove
 /** Throws what the client throws, and when the answer can't be relied on. */
 export async function fetchGenerationSource(novelId: string, signal?: AbortSignal): Promise<GenerationSource> {
   const path = `/api/v1/ai/novels/${encodeURIComponent(novelId)}/generation-source`
-  const source = decodeOrNull(generationSourceSchema, await fetchData(path, signal))
+  const source = decodeOrNull(generationSourceSchema, await fetchData(path, { signal }))
   if (!source) throw new Error('故事资料版本暂时不可用，请稍后重试')
   return source
 }

@@ -50,7 +50,7 @@ export function useOwnedDrama(dramaId: Readonly<Ref<string>>, visit: PageVisit) 
     isLoading.value = true
     const { current, value: read } = await requests.run(() =>
       readUntil(
-        () => fetchOwnedDrama(dramaId.value),
+        () => fetchOwnedDrama(dramaId.value, { mayBeOlder: shows !== anything }),
         (answer) => !answer.ok || !isVisit() || shows(answer.data),
       ),
     )

@@ -43,7 +43,7 @@ export function createEditorReading(core: DramaEditorCore) {
   async function read(shows: Shows): Promise<DramaWorkDetail | null> {
     const isCurrent = core.capture()
     const result = await readUntil(
-      () => fetchOwnedDrama(core.assetId),
+      () => fetchOwnedDrama(core.assetId, { mayBeOlder: shows !== anything }),
       (answer) => !answer.ok || !isCurrent() || (!isOutdated(answer.data) && shows(answer.data)),
     )
     if (!isCurrent()) return null
