@@ -48,7 +48,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
   const error = shallowRef<string | null>(null)
   /** Nobody has asked for most reads, so a failed one is only told where the story is looked at. */
   const readFailure = shallowRef<string | null>(null)
-  /** Nobody knows how another story stands, not even that there is nothing of it yet. */
+  /** Nobody knows how another story stands after its direction, not even that there is nothing of it yet. */
   const readStoryId = shallowRef<string | null>(null)
   let latestRead = 0
   /** The read that counts. Earlier reads of the same story take over its outcome. */
@@ -109,6 +109,8 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
     const overtaken = async (): Promise<boolean> =>
       own !== latestRead && newest?.storyId === storyId && (await newest.isRead) && isWanted() && accepts(project.value)
     if (isOfOther(storyId)) clear()
+    // What was asked before the yes to its direction says nothing of what comes of it.
+    const wasBegun = parts.isBegun(storyId)
     try {
       const isExpected = (): boolean => project.value?.storyId === storyId || parts.isBegun(storyId)
       const state = await readUntil(
@@ -120,7 +122,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
       readFailure.value = null
       paths.record(storyId, talk.chatId(), state.project)
       take(state, storyId, keepsError || parts.hasOpenWork(storyId))
-      if (!isOfOther(storyId)) readStoryId.value = storyId
+      if (!isOfOther(storyId) && (wasBegun || project.value)) readStoryId.value = storyId
       return true
     } catch (failure) {
       if (counts() && !isOfOther(storyId)) readFailure.value = readFailureText(failure)

@@ -31,6 +31,8 @@ let retell: ((project: Record<string, unknown>) => void) | undefined
 let beginsLate: boolean
 /** So many readings of the direction don't know of it yet. */
 let oldReadings: number
+/** So many readings of a story don't know yet that it has begun. */
+let oldStories: number
 /** Nothing can be read of any story. */
 let isStoryLost: boolean
 
@@ -59,6 +61,10 @@ async function carry(address: string, { signal: _signal, ...init }: RequestInit 
   if (address.includes('/loops?') && oldReadings > 0) {
     oldReadings -= 1
     return Response.json({ data: { loop: null } })
+  }
+  if (address.endsWith('/creation') && oldStories > 0) {
+    oldStories -= 1
+    return Response.json({ data: { project: null, notices: [] } })
   }
   if (!retell || !address.endsWith('/creation')) return response
   const reply = (await response.json()) as { data: { project: Record<string, unknown> } }
@@ -130,6 +136,7 @@ beforeEach(async () => {
   retell = undefined
   beginsLate = false
   oldReadings = 0
+  oldStories = 0
   isStoryLost = false
   messages.hideToast()
   vi.stubGlobal('fetch', carry)
@@ -209,6 +216,21 @@ it('confirms a direction once, however often somebody taps, and also when the an
   phone.story.operations.loop.confirm()
   await until(() => statusOf(phone, 'direction') === 'confirmed')
   expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm_object'])
+})
+
+it('offers no later asset while it is still to be read what the yes to a direction has begun', async () => {
+  const phone = await openToldStory()
+  const { view, operations, project } = phone.story
+  const offered: (string | undefined)[] = []
+  const stop = watch(
+    () => view.loop,
+    (loop) => offered.push(loop?.backgroundNext ? 'background' : loop?.display.action),
+  )
+  oldStories = 2
+  operations.loop.confirm()
+  await vi.waitFor(() => expect(project.value).not.toBeNull(), 5000)
+  stop()
+  expect(offered).not.toContain('generate-characters')
 })
 
 it('answers the tap on the next asset at once, and makes it once', async () => {
