@@ -34,11 +34,6 @@ const LISTS_OF_STATUSES = [
   'src/features/wallet/app-store/settlement-calls.ts',
   // Words.
   'src/features/create/publishing/covers/map-cover-generation-failure.ts',
-  // Still to be moved.
-  'src/features/consume/reader/progress/submit-reading-progress.ts',
-  'src/features/create/chat/conversation/chat-errors.ts',
-  'src/features/create/tab/story/creation-error-text.ts',
-  'src/features/launch/apply/submission-results.ts',
 ]
 
 // A guest who becomes known is nobody new, and somebody who leaves takes all of theirs along.

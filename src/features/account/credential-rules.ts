@@ -25,13 +25,15 @@ export function checkCode(code: string): AccountFailure | undefined {
   return code.trim() ? undefined : accountFailure('empty_code', '请输入短信验证码')
 }
 
+export const weakPassword = (): AccountFailure => accountFailure('weak_password', '密码需 8-20 位且包含字母和数字')
+
 export function checkNewPassword(
   password: string,
   passwordAgain: string,
   emptyMessage = '请设置新密码',
 ): AccountFailure | undefined {
   if (!password.trim()) return accountFailure('empty_password', emptyMessage)
-  if (!validatePassword(password)) return accountFailure('weak_password', '密码需 8-20 位且包含字母和数字')
+  if (!validatePassword(password)) return weakPassword()
   return password === passwordAgain ? undefined : accountFailure('password_mismatch', '两次输入的密码不一致')
 }
 

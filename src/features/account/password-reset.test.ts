@@ -57,6 +57,12 @@ describe('a forgotten password', () => {
 
   it.each([
     ['a refused code', { status: 400, error: 'invalid_code' }, 'missing_token', '验证已失效，请重新找回密码'],
+    [
+      'a refused password',
+      { status: 400, error: 'invalid_password' },
+      'weak_password',
+      '密码需 8-20 位且包含字母和数字',
+    ],
     ['too many tries', { status: 429, error: 'rate_limited' }, 'network', '网络异常，请稍后重试'],
     ['a server in trouble', { status: 500, error: 'down' }, 'network', '网络异常，请稍后重试'],
     ['a reply that proves nothing', { data: { reset: true } }, 'network', '密码已重设，但未获得可核验回执'],

@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { clearAccountClosureRecovery, getConsumerApiClient } from '@/api/consumer-auth'
 import { accountFailure, type AccountFailure, type AccountResult } from './account-result'
-import { checkCode, checkCooldown, checkNewPassword, checkPhone, phoneE164Of } from './credential-rules'
+import { checkCode, checkCooldown, checkNewPassword, checkPhone, phoneE164Of, weakPassword } from './credential-rules'
 import { forgetResetToken, readResetToken, writeResetToken } from './reset-token'
 import { captureSignInService } from './sign-in-attempt'
 import {
@@ -51,10 +51,14 @@ export async function resetPassword(
     return result
   } catch (error) {
     if (isCodeSpent(error)) return finishUnanswered()
+    if (isPasswordRefused(error)) return weakPassword()
     // A refused code stays refused; only a new one helps, and the user gets it on the page before.
     return isRefusal(error) ? proofExpired() : networkFailure()
   }
 }
+
+/** The code is still good for another one. */
+const isPasswordRefused = (error: unknown): boolean => failureFacts(error).serverCode === 'invalid_password'
 
 const isCodeSpent = (error: unknown): boolean => failureFacts(error).serverCode === 'challenge_consumed'
 
@@ -130,7 +134,7 @@ export async function resetCurrentPassword(
     })
     return await finishReset(data)
   } catch (error) {
-    const { status = 500 } = failureFacts(error)
-    return status < 500 ? accountFailure('invalid_credentials', '验证码不正确') : networkFailure()
+    if (isPasswordRefused(error)) return weakPassword()
+    return isRefusal(error) ? accountFailure('invalid_credentials', '验证码不正确') : networkFailure()
   }
 }

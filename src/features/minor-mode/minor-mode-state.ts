@@ -22,6 +22,8 @@ export interface MinorModeState {
   clockAnchor: { serverMs: number; monotonicMs: number }
   /** Viewing that the server hasn't counted yet, oldest first. Replace the list, never change it in place. */
   pendingSpans: readonly MinorViewingSpan[]
+  /** Viewing of this round that the server refuses to count. It is taken off the round all the same. */
+  refusedMs: number
   /** No report before this moment. By the clock that nobody can set back, or viewing might stay unreported for hours. */
   retryNotBeforeMs: number
 }
@@ -38,6 +40,7 @@ export function createMinorModeState() {
     epoch: 0,
     clockAnchor: { serverMs: 0, monotonicMs: 0 },
     pendingSpans: [],
+    refusedMs: 0,
     retryNotBeforeMs: -Infinity,
   })
 

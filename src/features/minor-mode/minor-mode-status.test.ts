@@ -16,7 +16,7 @@ import {
   minorModeStatus,
 } from './minor-mode-state'
 import { applyMinorModeStatus, refreshMinorModeAnew, refreshMinorModeStatus } from './minor-mode-status'
-import { writeViewingSpans } from './viewing-span-storage'
+import { writeUncountedViewing } from './viewing-span-storage'
 
 const HOME = '/pages/consume/home'
 const SETTINGS = '/pages/me/settings'
@@ -64,7 +64,7 @@ describe('applying a status', () => {
     const good = { from: ROUND, to: ROUND + 4000 }
     const tooLong = { from: ROUND, to: ROUND + 5001 }
     const tooEarly = { from: ROUND - 1, to: ROUND + 1 }
-    writeViewingSpans(apiBaseUrl(), 'ana', ROUND, [good, tooLong, tooEarly])
+    writeUncountedViewing(apiBaseUrl(), 'ana', ROUND, { pendingSpans: [good, tooLong, tooEarly], refusedMs: 0 })
     applyMinorModeStatus(on, 'ana')
     expect(minorMode.state.pendingSpans).toEqual([good])
     expect([minorModeBlock.value, minorModeBusy.value]).toEqual(['verify', true])
@@ -78,7 +78,10 @@ describe('applying a status', () => {
   })
 
   it('drops the viewing of another round and, once switched off, all of it', () => {
-    writeViewingSpans(apiBaseUrl(), 'ana', ROUND - 1, [{ from: ROUND, to: ROUND + 1 }])
+    writeUncountedViewing(apiBaseUrl(), 'ana', ROUND - 1, {
+      pendingSpans: [{ from: ROUND, to: ROUND + 1 }],
+      refusedMs: 9,
+    })
     applyMinorModeStatus(on, 'ana')
     expect(minorMode.state.pendingSpans).toEqual([])
     applyMinorModeStatus(off, 'ana')

@@ -6,7 +6,7 @@ import { monotonicNowMs } from '@/platform/clock'
 import { readMinorModeSubject, writeMinorModeSubject } from './marker'
 import { minorModeReplySchema, type MinorModeReply, type MinorViewingSpan } from './minor-mode-decode'
 import { minorMode, minorModeEnabled, readMinorModeMarker } from './minor-mode-state'
-import { readViewingSpans, writeViewingSpans } from './viewing-span-storage'
+import { ALL_COUNTED, readUncountedViewing, writeUncountedViewing } from './viewing-span-storage'
 
 const { state } = minorMode
 
@@ -24,7 +24,8 @@ export function applyMinorModeStatus(reply: MinorModeReply, subject: string, isF
   if (isNewRound || !reply.enabled) enterRound(reply, subject)
   // The time that is left never grows within a round.
   const isSameViewing = !isNewRound && reply.enabled && held?.enabled
-  const remainingMs = isSameViewing ? Math.min(held.remainingMs, reply.remainingMs) : reply.remainingMs
+  const leftMs = Math.max(0, reply.remainingMs - state.refusedMs)
+  const remainingMs = isSameViewing ? Math.min(held.remainingMs, leftMs) : leftMs
   state.status = { ...reply, remainingMs, playableMs: Math.max(0, remainingMs - totalLength(state.pendingSpans)) }
   state.clockAnchor = { serverMs: reply.serverTimeMs, monotonicMs: monotonicNowMs() }
   if (!state.pendingSpans.length) {
@@ -38,9 +39,10 @@ export function applyMinorModeStatus(reply: MinorModeReply, subject: string, isF
 function enterRound(reply: MinorModeReply, subject: string): void {
   const { origin } = captureConsumerScope()
   state.epoch += 1
-  state.pendingSpans = reply.enabled ? readViewingSpans(origin, subject, reply.roundStartedAtMs) : []
+  const { roundStartedAtMs: round } = reply
+  Object.assign(state, reply.enabled ? readUncountedViewing(origin, subject, round) : ALL_COUNTED)
   if (state.pendingSpans.length) state.areRestoredSpansPending = true
-  if (!reply.enabled) writeViewingSpans(origin, subject, reply.roundStartedAtMs, [])
+  if (!reply.enabled) writeUncountedViewing(origin, subject, round, ALL_COUNTED)
 }
 
 export function totalLength(spans: readonly MinorViewingSpan[]): number {
@@ -106,7 +108,7 @@ function followSubject(subject: string): void {
     isLoading: subject !== '',
     subject,
     status: undefined,
-    pendingSpans: [],
+    ...ALL_COUNTED,
     areRestoredSpansPending: false,
   })
   state.epoch += 1

@@ -12,7 +12,7 @@ const MINUTE_MS = 60_000
 const pin = '2580'
 
 /** What the connection will lose, in this order. A call is named by its method and the end of its path. */
-let losses: [call: string, what: 'question' | 'answer'][]
+let losses: [call: string, what: 'question' | 'answer' | 'refused'][]
 let calls: string[]
 let app: AccountApp
 
@@ -21,6 +21,7 @@ async function send(url: string, init: RequestInit): Promise<Response> {
   calls.push(call)
   const isLost = losses[0]?.[0] === call ? losses.shift()?.[1] : undefined
   if (isLost === 'question') throw new TypeError('offline')
+  if (isLost === 'refused') return Response.json({ error: { code: 'unheard_of' } }, { status: 409 })
   const reply = await answer(new Request(url, init), { isLocal: true })
   if (isLost === 'answer') throw new TypeError('offline')
   return reply
@@ -72,6 +73,19 @@ it('stops an hour of watching after half an hour, also when the app is started a
   await vi.advanceTimersByTimeAsync(2000)
   expect(await watch(60)).toBeCloseTo(20, 0)
   expect(minorModeBlock.value).toBe('round_limit')
+})
+
+it('lets somebody watch on whose viewing the server refuses to count, and takes it off the round', async () => {
+  losses = Array.from({ length: 9999 }, () => ['POST /viewing', 'refused'])
+  expect(await watch(10)).toBe(10)
+  forgetEverything()
+  await refreshMinorModeStatus()
+  expect(await watch(5)).toBe(5)
+  losses = []
+  expect(await watch(60)).toBeCloseTo(15, 0)
+  expect(minorModeStatus.value?.remainingMs).toBe(0)
+  await manageMinorMode({ action: 'continue', pin })
+  expect(minorModeStatus.value?.playableMs).toBe(30 * MINUTE_MS)
 })
 
 it('reports what the player shows once a second, also while the feed lives on below it', async () => {

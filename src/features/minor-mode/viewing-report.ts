@@ -1,11 +1,12 @@
+import { isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { decode } from '@/lib/decode'
 import { monotonicNowMs } from '@/platform/clock'
 import { minorModeReplySchema, type MinorViewingSpan } from './minor-mode-decode'
 import { minorMode } from './minor-mode-state'
-import { applyMinorModeStatus, captureCurrency, totalLength } from './minor-mode-status'
-import { writeViewingSpans } from './viewing-span-storage'
+import { applyMinorModeStatus, captureCurrency, refreshMinorModeStatus, totalLength } from './minor-mode-status'
+import { writeUncountedViewing } from './viewing-span-storage'
 
 export const MAX_SPAN_MS = 4500
 const RETRY_DELAY_MS = 1500
@@ -31,7 +32,7 @@ export function addViewingSpan(span: MinorViewingSpan): void {
 function keepSpans(spans: readonly MinorViewingSpan[]): void {
   state.pendingSpans = spans
   if (state.status)
-    writeViewingSpans(captureConsumerScope().origin, state.subject, state.status.roundStartedAtMs, spans)
+    writeUncountedViewing(captureConsumerScope().origin, state.subject, state.status.roundStartedAtMs, state)
 }
 
 /** Reports viewing, the oldest first. The server counts a span once, however often it is sent. */
@@ -46,8 +47,11 @@ export async function flushMinorViewing(): Promise<void> {
     while (state.pendingSpans[0] && isCurrent()) {
       const reply = await report(round, state.pendingSpans[0])
       if (!isCurrent()) return
+      if (!reply) leaveOffOldest()
       keepSpans(state.pendingSpans.slice(1))
-      applyMinorModeStatus(reply, subject, true)
+      if (reply) applyMinorModeStatus(reply, subject, true)
+      // The round may be over, and another one have begun elsewhere.
+      else if (!state.pendingSpans.length) void refreshMinorModeStatus()
     }
   } catch {
     if (!isCurrent()) return
@@ -58,8 +62,23 @@ export async function flushMinorViewing(): Promise<void> {
   }
 }
 
+/** What was watched is off the round, whether the server counts it or not. */
+function leaveOffOldest(): void {
+  const refusedMs = totalLength(state.pendingSpans.slice(0, 1))
+  state.refusedMs += refusedMs
+  if (state.status) {
+    state.status = { ...state.status, remainingMs: Math.max(0, state.status.remainingMs - refusedMs) }
+  }
+}
+
+/** Nothing when the server refuses to count the span. */
 async function report(roundStartedAtMs: number, { from, to }: MinorViewingSpan) {
   const body = JSON.stringify({ roundStartedAtMs, startedAtMs: from, endedAtMs: to })
-  const { data } = await getConsumerApiClient().request('/api/v1/minor-mode/viewing', { method: 'POST', body })
-  return decode(minorModeReplySchema, data)
+  try {
+    const { data } = await getConsumerApiClient().request('/api/v1/minor-mode/viewing', { method: 'POST', body })
+    return decode(minorModeReplySchema, data)
+  } catch (error) {
+    if (isRefusal(error)) return undefined
+    throw error
+  }
 }

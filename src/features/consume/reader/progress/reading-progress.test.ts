@@ -51,6 +51,7 @@ it('reports every chapter that was read, in order, each with numbers of its own'
 it.each([
   ['no answer', { status: 503, error: 'unavailable' }, ['a:5000#1', 'a:5000#2', 'b:1000#1']],
   ['a refusal for good', { status: 404, error: 'chapter_not_found' }, ['a:5000#1', 'b:1000#1']],
+  ['a refusal with a code that nobody has heard of', { status: 403, error: 'unheard_of' }, ['a:5000#1', 'b:1000#1']],
   ['a missing sign-in', { status: 403, error: 'forbidden' }, ['a:5000#1']],
 ])('after %s goes on as it should', async (_, reply, expected) => {
   const tracker = createReadingProgressTracker({ releaseId: 'story' })

@@ -1,9 +1,8 @@
 import * as v from 'valibot'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import { decodeOrNull, positiveInteger } from '@/lib/decode'
-import { isObjectRecord } from '@/lib/object-record'
 import type { ProgressBody } from '../../player/progress-body'
-import { errorCodeOf } from '../error-code'
 
 export interface ReadingReport {
   releaseId: string
@@ -19,8 +18,6 @@ export type SubmitReadingResult =
   | { ok: false; kind: 'invalid' | 'unknown' | 'forbidden' | 'network'; message: string }
 
 const PATH = '/api/v1/reading-progress'
-/** The server has looked at the report and doesn't want it. */
-const FINAL_REFUSALS = [400, 404, 422]
 
 const answerSchema = v.object({ data: v.object({ revision: positiveInteger }) })
 
@@ -56,9 +53,12 @@ function faultIn({ releaseId, componentId, position, clientSequence }: ReadingRe
 
 function failureOf(error: unknown): SubmitReadingResult {
   if (isSignInMissing(error)) return { ok: false, kind: 'forbidden', message: '请先登录后上报阅读进度' }
-  const status = isObjectRecord(error) ? Number(error.status) : 0
-  if (FINAL_REFUSALS.includes(status)) return { ok: false, kind: 'invalid', message: '阅读进度不合法' }
+  if (isRefusal(error)) return { ok: false, kind: 'invalid', message: '阅读进度不合法' }
   return { ok: false, kind: 'network', message: '阅读进度上报失败，不影响本次阅读' }
 }
 
-export const isSignInMissing = (error: unknown): boolean => /forbidden|unauthorized/.test(errorCodeOf(error))
+/** A refusal with another code is about this one story or chapter. */
+export function isSignInMissing(error: unknown): boolean {
+  const { status, serverCode, code = '' } = failureFacts(error)
+  return status === 401 || /forbidden|unauthorized/i.test(serverCode ?? code)
+}

@@ -1,3 +1,4 @@
+import { isOutcomeUnknown, isRefusal } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 
 // Failures reach the conversation from the request client, from the reply's stream and from its own steps. Each names its
@@ -59,8 +60,6 @@ const TRANSPORT_MESSAGES = [
   'Load failed',
   'NetworkError when attempting to fetch resource.',
 ]
-const FINAL_STATUSES = [400, 401, 403, 409, 422]
-const PASSING_STATUSES = [408, 429, 500, 502, 503, 504]
 
 /** The server has given the turn up. */
 export function turnFailureCode(error: unknown): string | undefined {
@@ -77,12 +76,13 @@ export function finalSendCode(error: unknown): string | undefined {
 export const isServiceUnavailable = (error: unknown): boolean => UNAVAILABLE_CODES.includes(chatErrorCode(error))
 
 export function isTerminalChatError(error: unknown): boolean {
-  const { code, status = 0, isTerminal } = readFailure(error)
+  const { code, status, isTerminal } = readFailure(error)
   return (
     isTerminal ||
     turnFailureCode(error) !== undefined ||
     code === 'stream_protocol_invalid' ||
-    FINAL_STATUSES.includes(status)
+    // A server without this question has refused nothing.
+    (isRefusal(error) && status !== 404)
   )
 }
 
@@ -90,7 +90,7 @@ export function isTerminalChatError(error: unknown): boolean {
 export function isRetryableChatError(error: unknown): boolean {
   if (isTerminalChatError(error)) return false
   const { code, status = 0 } = readFailure(error)
-  if (status !== 0) return PASSING_STATUSES.includes(status)
+  if (status !== 0) return isOutcomeUnknown(error)
   return (
     UNAVAILABLE_CODES.includes(code) ||
     TRANSPORT_MESSAGES.includes(code) ||

@@ -106,6 +106,16 @@ it('waits for the network, and goes on when it is back', async () => {
   await eventually(() => expect(known()).toBeUndefined())
 })
 
+it('brings no sound again that the server refuses for good', async () => {
+  const { known, files, call } = await speak()
+  const fault = { path: '/api/v1/upload-sessions/*', does: 'refuse', status: 451, code: 'unheard_of', times: 1 }
+  await call('POST', '/dev/faults', { ...fault, isFinal: true })
+  startVoiceOutboxWorker()
+  await eventually(() => expect(known()).toMatchObject({ state: 'failed', failureCode: 'unheard_of' }))
+  await runOnce()
+  expect([archiveWork.nextRun, files.size]).toEqual([undefined, 1])
+})
+
 it('keeps the recording of a message that was never sent', async () => {
   const { known, files } = await speak({ isSent: false })
   startVoiceOutboxWorker()

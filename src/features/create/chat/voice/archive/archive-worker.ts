@@ -1,3 +1,4 @@
+import { isRefusal } from '@/api/api-client-error'
 import { isAiConsentReady } from '@/features/account/ai-consent/ai-consent-gate'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { createGuardedVoiceClient } from '../delivery/guarded-voice-client'
@@ -23,15 +24,8 @@ const RUN_AGAIN_AFTER_MS = 5000
 const ARCHIVES_PER_PASS = 5
 const ASK_AGAIN_AFTER_MS = 3000
 const LONGEST_BREAK_MS = 60_000
-/** Trying again changes nothing after these. */
-const FINAL_CODES = [
-  'checksum_mismatch',
-  'creation_asr_original_mismatch',
-  'creation_voice_archive_mismatch',
-  'finalize_conflict',
-  'invalid_declaration',
-  'voice_archive_rejected',
-]
+/** The message is still on its way, or the sound hasn't arrived. */
+const PASSING_CODES = ['creation_voice_not_found', 'object_not_found', 'part_upload_rejected']
 
 /** Asks for a run. Recordings that wait are looked at until none is left. */
 export function runVoiceArchiveWorker(): void {
@@ -125,7 +119,7 @@ function noteFailure(archive: VoiceArchive, error: unknown): void {
   if (code === VOICE_ARCHIVE_CANCELLED) return
   const { attempts } = archive
   checkpointVoiceArchive(archive, {
-    ...(FINAL_CODES.includes(code) && { state: 'failed' }),
+    ...(isRefusal(error) && !PASSING_CODES.includes(code) && { state: 'failed' }),
     failureCode: code,
     attempts: attempts + 1,
     retryAt: Date.now() + Math.min(LONGEST_BREAK_MS, 2000 * 2 ** Math.min(attempts, 5)),

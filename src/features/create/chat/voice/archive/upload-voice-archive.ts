@@ -15,19 +15,21 @@ import {
 } from './archive-sessions'
 import { checkpointVoiceArchive, type VoiceArchive } from './voice-archives'
 
-const REJECTED = 'voice_archive_rejected'
+/** The server has looked at the sound, and doesn't take it. */
+const rejected = (reason: string | undefined): Error =>
+  Object.assign(new Error(reason || 'voice_archive_rejected'), { status: 422 })
 
 /** Takes a recording as far as it goes now, and gives its media once the message has it. */
 export async function uploadVoiceArchive(run: ArchiveRun, archive: VoiceArchive): Promise<string | undefined> {
   const known = await findSession(run, archive)
   const { state, mediaId, failureReason } = known?.state === 'uploading' || !known ? await send(run, archive) : known
-  if (['failed', 'expired', 'aborted'].includes(state)) throw new Error(failureReason || REJECTED)
+  if (['failed', 'expired', 'aborted'].includes(state)) throw rejected(failureReason)
   if (state !== 'completed' || !mediaId) {
     checkpointVoiceArchive(archive, { state: 'verifying' })
     return undefined
   }
   const attached = await attachArchive(run.client, archive, mediaId)
-  if (attached.archiveState === 'failed') throw new Error(attached.archiveFailureCode || REJECTED)
+  if (attached.archiveState === 'failed') throw rejected(attached.archiveFailureCode)
   return attached.archiveState === 'ready' && attached.mediaId === mediaId ? mediaId : undefined
 }
 
