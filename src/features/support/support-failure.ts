@@ -1,4 +1,5 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { chineseTextOr } from '@/lib/chinese-text'
 import type { Failure, Result } from '@/lib/result'
 
 export type SupportFailureKind = 'invalid' | 'not-found' | 'conflict' | 'forbidden' | 'unknown'
@@ -10,6 +11,7 @@ export function supportFailure(kind: SupportFailureKind, message: string): Failu
 }
 
 export function mapSupportError(error: unknown, unknownMessage: string): Failure<SupportFailureKind> {
+  if (!isRefusal(error)) return supportFailure('unknown', unknownMessage)
   const facts = failureFacts(error)
   const code = (facts.serverCode ?? facts.code ?? '').toLowerCase()
   if (code === 'ticket_not_found') return supportFailure('not-found', '工单不存在或已失效')
@@ -20,5 +22,5 @@ export function mapSupportError(error: unknown, unknownMessage: string): Failure
   if (/^invalid_|_required$|_too_long$/.test(code)) {
     return supportFailure('invalid', '提交内容不合法，请检查后重试')
   }
-  return supportFailure('unknown', unknownMessage)
+  return supportFailure('invalid', chineseTextOr(facts.message, '请求未被接受，可修改后重试'))
 }

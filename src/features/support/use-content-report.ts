@@ -128,7 +128,7 @@ export function useContentReport(options: ContentReportOptions) {
       const result = await submit(request)
       // Nobody has seen this answer, so the same report is offered once more when its target is opened again.
       if (current !== generation) return
-      const isRefused = !result.ok && (result.kind === 'invalid' || result.kind === 'forbidden')
+      const isRefused = !result.ok && result.kind !== 'unknown'
       if (result.ok || isRefused) settle()
       if (result.ok) Object.assign(form, { ticketId: result.data.ticketId, ticketNumber: result.data.ticketNumber })
       else if (isRefused) Object.assign(form, { request: null, message: result.message })

@@ -102,7 +102,7 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
     if (owner !== readSessionOwner()) return
     form.isSubmitting = false
     if (!result.ok) {
-      if (result.kind === 'invalid' || result.kind === 'forbidden') form.request = null
+      if (result.kind !== 'unknown') form.request = null
       form.message = result.message
       return
     }
