@@ -80,15 +80,18 @@ export async function welcomeBack(): Promise<void> {
 /** The user of the newest link. One that came after the start moves them wherever they are. */
 let isStillThere = (): boolean => true
 
-export const nativeLinkQueue = createNativeLinkQueue({
-  read: readLaunchArgument,
-  received(link) {
-    isStillThere = getStartupGate().isPending() ? captureWhereabouts() : () => true
-    return neighbours.referrals?.beginHandoff(link)
-  },
-  dispatch: openLink,
-  failed: () => void showToast({ text: '暂时无法打开分享内容，请重试' }),
-})
+/** Nobody hands links to a browser's page. */
+export const nativeLinkQueue = __PHONE__
+  ? createNativeLinkQueue({
+      read: readLaunchArgument,
+      received(link) {
+        isStillThere = getStartupGate().isPending() ? captureWhereabouts() : () => true
+        return neighbours.referrals?.beginHandoff(link)
+      },
+      dispatch: openLink,
+      failed: () => void showToast({ text: '暂时无法打开分享内容，请重试' }),
+    })
+  : undefined
 
 /** A link that was received while the app runs. An older one is still resolved, so that its invitation counts. */
 async function openLink(link: string, isLatest: () => boolean, receivedAt: number): Promise<void> {
@@ -125,7 +128,7 @@ export function getLaunchRunner(): LaunchRunner {
 let isListening = false
 
 export function listenNativeNewIntent(): void {
-  if (isListening) return
+  if (isListening || !nativeLinkQueue) return
   try {
     isListening = Boolean(onNewLink(nativeLinkQueue.newIntent))
   } catch {

@@ -51,7 +51,7 @@ export const appHooks: AppHooks = {
   show() {
     setForeground(true)
     listenNativeNewIntent()
-    nativeLinkQueue.resume()
+    nativeLinkQueue?.resume()
     showInboxBadge()
     neighbours.checkLegalConsent?.()
     void startVoiceOutbox()
@@ -104,7 +104,7 @@ function leadToClosure(): void {
 }
 
 function startBackgroundWork(): void {
-  nativeLinkQueue.ready()
+  nativeLinkQueue?.ready()
   neighbours.checkLegalConsent?.()
   hasStarted = true
   if (hasConsumerSession()) {

@@ -4,11 +4,12 @@ import { connectConsumerAuth } from '@/api/consumer-auth'
 import { tabBarConnections } from '@/components/shell/tab-bar-connections'
 import { accountConnections } from '@/features/account/account-connections'
 import { forgetAiConsentReturnAddress, guardAiConsentRequest } from '@/features/account/ai-consent/ai-consent'
-import { forgetKnownAccount } from '@/features/account/awaited-account'
+import { KNOWN_ACCOUNT_KEY } from '@/features/account/awaited-account'
 import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
 import { minorModeEnabled, minorModeViewingBlock } from '@/features/minor-mode/minor-mode-state'
 import { paymentForeground } from '@/features/wallet/payments/payment-foreground'
 import { ROOT_TABS } from '@/lib/routes/root-tabs'
+import { steadyStorage } from '@/platform/steady-storage'
 import { detectAppPlatform, readSystemInfo } from '@/platform/system-info'
 import { connectAiConsent } from './connect-ai-consent'
 import { connectConsume } from './connect-consume'
@@ -28,7 +29,7 @@ export function connectFeatures(): void {
     createCookieSessionCoordinator: __PHONE__ ? undefined : createCookieSessionCoordinator,
     forgetLoginIdentity() {
       rememberConsumerLoginIdentity(undefined)
-      forgetKnownAccount()
+      steadyStorage.remove(KNOWN_ACCOUNT_KEY)
     },
     guardRequest: __PHONE__ ? guardAiConsentRequest : undefined,
     refreshWelcomeReward: () => neighbours.welcomeReward?.refresh(),

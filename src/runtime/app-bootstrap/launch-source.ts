@@ -9,9 +9,9 @@ import type { NativeLinkQueue } from './native-link-queue'
  * Where a cold start came from. The phone hands over a link as text; on the web build the page's own address is the link.
  * `canReportClick` settles when the session is known: an invitation only counts for somebody who isn't signed in.
  */
-export function resolveColdLaunch(queue: NativeLinkQueue, canReportClick: Promise<boolean>): LaunchSource {
+export function resolveColdLaunch(queue: NativeLinkQueue | undefined, canReportClick: Promise<boolean>): LaunchSource {
   try {
-    return __PHONE__ ? { kind: 'cold', rawUrl: queue.cold() } : resolveWebLaunch(canReportClick)
+    return __PHONE__ ? { kind: 'cold', rawUrl: queue?.cold() ?? null } : resolveWebLaunch(canReportClick)
   } catch {
     return { kind: 'cold', rawUrl: null }
   }

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { keepKnownAccount } from '@/features/account/awaited-account'
+import { keepKnownAccount } from '@/features/account/known-account'
 import { fetchConsumerIdentity, type ConsumerProfile } from '@/features/account/consumer-profile'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { filled, wholeNumber } from '@/lib/decode'
