@@ -1,3 +1,8 @@
+import * as v from 'valibot'
+import { hashAccountKey } from '@/lib/account-key'
+import { decodeOrNull } from '@/lib/decode'
+import { whenIdle } from '@/platform/idle'
+import { steadyStorage } from '@/platform/steady-storage'
 import { getAccountState } from './account-state'
 
 export interface KeptWords<Words> {
@@ -5,13 +10,73 @@ export interface KeptWords<Words> {
   read(place?: string): Words | undefined
   keep(words: Words, place?: string): void
   forget(place?: string): void
+  /** Where they were writing. */
+  places(): string[]
+}
+
+const PREFIX = 'lumo.words.'
+const KEPT_MS = 30 * 86_400_000
+const noteSchema = v.object({ keptAt: v.number(), words: v.unknown() })
+
+const prefixOf = (accountId: string): string => `${PREFIX}${hashAccountKey(accountId)}.`
+
+function readNote(key: string) {
+  const note = decodeOrNull(noteSchema, steadyStorage.get(key))
+  return note && Date.now() - note.keptAt < KEPT_MS ? note : undefined
 }
 
 /**
- * A session may end in the middle of a sentence. What its owner was writing waits for them in memory, and goes once they sign out
- * themselves.
+ * Phones close apps at any moment, and sessions end in the middle of a sentence. What somebody was writing waits for them on the
+ * phone, until they have sent it, have thrown it away or sign out, and for 30 days at most. Never keep passwords, codes, numbers of
+ * cards and papers, or other people's words.
  */
-export function createKeptWords<Words>(): KeptWords<Words> {
+export function createKeptWords<Schema extends v.GenericSchema>(
+  field: string,
+  schema: Schema,
+): KeptWords<v.InferOutput<Schema>> {
+  /** Empty when nobody is signed in. */
+  function readPrefix(): string {
+    const accountId = getAccountState().getAccountId()
+    return accountId ? `${prefixOf(accountId)}${field}:` : ''
+  }
+  function read(place = ''): v.InferOutput<Schema> | undefined {
+    const prefix = readPrefix()
+    const note = prefix ? readNote(prefix + place) : undefined
+    return note && (decodeOrNull(schema, note.words) ?? undefined)
+  }
+
+  return {
+    read,
+    keep(words, place = '') {
+      const prefix = readPrefix()
+      if (prefix) steadyStorage.set(prefix + place, { keptAt: Date.now(), words })
+    },
+    forget(place = '') {
+      const prefix = readPrefix()
+      if (prefix) steadyStorage.remove(prefix + place)
+    },
+    places() {
+      const prefix = readPrefix()
+      const keys = prefix ? steadyStorage.keys().filter((key) => key.startsWith(prefix)) : []
+      return keys.map((key) => key.slice(prefix.length)).filter((place) => read(place) !== undefined)
+    },
+  }
+}
+
+/** For somebody who signs out or closes their account: also what was written on pages that aren't loaded. */
+export function forgetAllWords(accountId: string): void {
+  const prefix = prefixOf(accountId)
+  for (const key of steadyStorage.keys()) if (key.startsWith(prefix)) steadyStorage.remove(key)
+}
+
+export function forgetOldWords(): void {
+  for (const key of steadyStorage.keys()) if (key.startsWith(PREFIX) && !readNote(key)) steadyStorage.remove(key)
+}
+
+whenIdle(forgetOldWords)
+
+/** The same in memory, for what isn't written to the phone yet. It goes once its owner signs out. */
+export function createRememberedWords<Words>(): Omit<KeptWords<Words>, 'places'> {
   const account = getAccountState()
   const kept = new Map<string, Words>()
   const keyOf = (place: string): string => JSON.stringify([account.getAccountId(), place])

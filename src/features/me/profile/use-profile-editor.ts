@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import type { ConsumerProfile } from '@/features/account/consumer-profile'
-import { createKeptWords } from '@/features/account/kept-words'
+import { createRememberedWords } from '@/features/account/kept-words'
 import { fetchConsumerProfile } from '@/features/account/fetch-consumer-profile'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { useSignedInPage } from '@/features/account/use-signed-in-page'
@@ -17,7 +17,7 @@ import { saveProfileDraft, type PickedPictures, type ProfilePicture } from './sa
 
 const OWN_PAGE = '/pages/me/profile-edit'
 const NOTHING_PICKED: PickedPictures = { avatar: '', cover: '' }
-const keptChanges = createKeptWords<{ draft: ProfileDraft; picked: PickedPictures }>()
+const keptChanges = createRememberedWords<{ draft: ProfileDraft; picked: PickedPictures }>()
 
 /** One's own profile while it is changed. A page that was opened for the cover saves nothing else. */
 export function useProfileEditor() {

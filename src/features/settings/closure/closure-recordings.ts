@@ -1,3 +1,4 @@
+import { forgetAllWords } from '@/features/account/kept-words'
 import type { CeremonyCleanupResult } from '@/features/launch/apply/draft-cleanup'
 import { createCeremonyDraftStore } from '@/features/launch/apply/draft-store'
 import { abortMediaUploadSession } from '@/features/launch/apply/premiere-application-api'
@@ -15,7 +16,10 @@ const abortUpload: typeof abortMediaUploadSession = async (uploadSessionId) => {
 export const clearCeremonyRecordingsForAccount = async (accountId: string): Promise<CeremonyCleanupResult> =>
   createCeremonyDraftStore({ accountId, abortUpload }).clear()
 
-/** They go as soon as a closure is asked for. What fails can be tried again, and what is gone stays gone. */
+/**
+ * They go as soon as a closure is asked for, and unsent words with them. What fails can be tried again, and what is gone stays
+ * gone.
+ */
 export async function cleanupClosureRecordings(
   closure: AccountClosure,
   fallbackAccountId = '',
@@ -27,6 +31,7 @@ export async function cleanupClosureRecordings(
   })
   const accountId = closure.userId || fallbackAccountId.trim()
   if (!accountId) return failed('无法确认当前账号，首映录音未清理，请重试')
+  forgetAllWords(accountId)
   try {
     const outcome = await clear(accountId)
     return outcome.ok ? { ok: true, data: closure } : failed(outcome.message)

@@ -1,6 +1,6 @@
 import { shallowReactive, shallowReadonly } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
-import { createKeptWords } from '@/features/account/kept-words'
+import { createRememberedWords } from '@/features/account/kept-words'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { onNetworkChange } from '@/platform/network'
 import { createConversationClientMessageId } from './client-message-id'
@@ -39,7 +39,7 @@ interface OutboxState {
   messages: readonly Outgoing[]
 }
 /** Of each conversation, as it changes. */
-const keptWords = createKeptWords<OutboxState>()
+const keptWords = createRememberedWords<OutboxState>()
 
 /** What was under way when the session ended leaves under its old id, once the talk is read and doesn't have it. */
 function takeUp(conversationId: string): OutboxState {

@@ -1,6 +1,6 @@
 import { computed, reactive, watch } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
-import { createKeptWords } from '@/features/account/kept-words'
+import { createRememberedWords } from '@/features/account/kept-words'
 import { createReceiptSlot } from '@/features/account/receipt-slot'
 import { usePageVisit } from '@/features/account/page-visit'
 import { readSessionOwner } from '@/features/account/session-currency'
@@ -32,7 +32,7 @@ interface FeedbackWords {
 }
 
 /** A long story isn't told twice, whether the page was left or the session has ended. */
-const keptFeedback = createKeptWords<FeedbackWords>()
+const keptFeedback = createRememberedWords<FeedbackWords>()
 
 /**
  * What somebody tells the support. From the first try on one and the same ticket is sent, until the server has taken or refused it.

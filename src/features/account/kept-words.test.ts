@@ -1,0 +1,85 @@
+import * as v from 'valibot'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { clearLocalAccountData } from '@/features/settings/clear-local-account-data'
+import { nextTick, ref } from 'vue'
+import { openOwnPhone, type OwnPhone } from '../../../tests/support/own-phone'
+import { getAccountState } from './account-state'
+import { createKeptWords, forgetOldWords } from './kept-words'
+import { useKeptText } from './use-kept-text'
+
+let phone: OwnPhone
+beforeEach(async () => void (phone = await openOwnPhone()))
+afterEach(() => {
+  phone.close()
+  vi.useRealTimers()
+  window.localStorage.clear()
+})
+
+function endSession(): void {
+  getConsumerSession().clearSession()
+  getAccountState().expire()
+}
+
+/** As after a start: nothing but the storage remembers anything. */
+const openField = () => createKeptWords('review', v.object({ stars: v.number() }))
+
+it('gives back, for each place, what still fits', () => {
+  createKeptWords('review', v.string()).keep('an older form', 'a')
+  openField().keep({ stars: 3 }, 'b')
+  createKeptWords('review-reply', v.string()).keep('another field', 'c')
+  expect([openField().read('a'), openField().read('b'), openField().places()]).toEqual([undefined, { stars: 3 }, ['b']])
+  openField().forget('b')
+  expect(openField().places()).toEqual([])
+})
+
+it('keeps them for their owner, until they sign out themselves', async () => {
+  openField().keep({ stars: 3 })
+  endSession()
+  openField().keep({ stars: 1 })
+  expect(openField().read()).toBeUndefined()
+  await phone.signInAs('chenmo')
+  expect(openField().read()).toBeUndefined()
+  openField().keep({ stars: 5 })
+  await phone.signInAs('linwan')
+  expect(openField().read()).toEqual({ stars: 3 })
+  await clearLocalAccountData()
+  await phone.signInAs('linwan')
+  expect(openField().read()).toBeUndefined()
+  await phone.signInAs('chenmo')
+  expect(openField().read()).toEqual({ stars: 5 })
+})
+
+it('forgets them after 30 days', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  openField().keep({ stars: 3 }, 'old')
+  vi.setSystemTime(Date.now() + 20 * 86_400_000)
+  openField().keep({ stars: 4 }, 'new')
+  vi.setSystemTime(Date.now() + 10 * 86_400_000)
+  expect(openField().places()).toEqual(['new'])
+  const count = window.localStorage.length
+  forgetOldWords()
+  expect(count - window.localStorage.length).toBe(1)
+})
+
+it('lets a text wait for whoever wrote it, in each place', async () => {
+  const work = ref('a')
+  const open = () => phone.open(() => useKeptText('review', () => work.value)).result
+  const text = open()
+  text.value = '好看'
+  work.value = 'b'
+  await nextTick()
+  expect(text.value).toBe('')
+  work.value = 'a'
+  await nextTick()
+  expect([text.value, open().value]).toEqual(['好看', '好看'])
+  endSession()
+  expect(text.value).toBe('')
+  text.value = '还没登录'
+  await phone.signInAs('chenmo')
+  expect([text.value, open().value]).toEqual(['还没登录', '还没登录'])
+  await phone.signInAs('linwan')
+  expect(text.value).toBe('好看')
+  text.value = ''
+  expect(open().value).toBe('')
+})
