@@ -190,4 +190,11 @@ export function describePointOrder(order?: PointOrder): PointOrderStatusView {
   }
 }
 
+/** Nobody can pay it any more, and it won't change by itself. */
+export function isPointOrderSettled(order: PointOrder): boolean {
+  const { polling, wallet } = describePointOrder(order)
+  const isCreditOnItsWay = order.paymentState === 'succeeded' && OPEN.includes(order.state)
+  return !polling && !wallet && !isCreditOnItsWay
+}
+
 export const pointOrderStatusLabel = (order: PointOrder): string => describePointOrder(order).label

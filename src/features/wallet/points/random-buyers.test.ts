@@ -33,8 +33,8 @@ afterEach(() => {
 function showSale(query: Record<string, string>, chance: Chance, buyer: PointsBuyer): WalkedPage {
   const { result, ...page } = openPageSetup(() => {
     const purchase = usePointsPurchase()
-    const credited = () => purchase.payment.credited
-    watch(credited, (one) => void (one && buyer.told.add(one.orderId)), { flush: 'sync' })
+    const lastPurchase = () => purchase.payment.lastPurchase
+    watch(lastPurchase, (one) => void (one && buyer.told.add(one.orderId)), { flush: 'sync' })
     return purchase
   }, query)
   const { offers, payment, canPay, isLocked } = result

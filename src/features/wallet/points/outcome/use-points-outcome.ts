@@ -9,7 +9,7 @@ import { UNAVAILABLE_PAYMENT_CAPABILITY } from '../../payments/payment-capabilit
 import { fetchPaymentCapability } from '../../payments/payment-route'
 import type { PointOrder } from '../../payments/point-order'
 import { fetchPointOrder } from '../../payments/point-order-checkout'
-import { describePointOrder } from '../../payments/point-order-status'
+import { describePointOrder, isPointOrderSettled } from '../../payments/point-order-status'
 import { createPollWindow } from '../../payments/poll-window'
 import { notifyPointsArrived } from '../../points-arrived'
 import { clearOrderNote } from '../points-order-note'
@@ -86,10 +86,9 @@ export function usePointsOutcome() {
     trouble.value = ''
     canRefresh.value = false
     actions.settle(next)
-    const { phase, polling, wallet } = status.value
-    const isCreditOnItsWay = next.paymentState === 'succeeded' && ['created', 'pending'].includes(next.state)
+    const { phase } = status.value
     // Its buyer reads the end now: the next purchase needn't ask for it.
-    if (!polling && !wallet && !isCreditOnItsWay) clearOrderNote(orderId)
+    if (isPointOrderSettled(next)) clearOrderNote(orderId)
     if (phase !== 'succeeded') return
     if (!isArrivalTold) notifyPointsArrived()
     isArrivalTold = true

@@ -10,7 +10,7 @@ import { clearOrderNote, NOT_ORDERED, readOrderNote, writeOrderNote } from '../p
 import { cancelNoteOf, cancelPointOrder } from '../outcome/cancel-order'
 import type { PointPackage } from '../point-packages'
 import { createPointOrder } from './create-order'
-import { describeCredited, type CreditedPurchase } from './credited-purchase'
+import { describeEnd, type EndedPurchase } from './ended-purchase'
 import { recoverOrderNote } from './recover-note'
 
 export interface PurchaseWish {
@@ -30,8 +30,8 @@ export type PurchaseEnd =
   | { kind: 'refused' | 'offer-changed'; message: string }
   /** An order may be there: the same wish goes on with it. */
   | { kind: 'unknown'; message: string }
-  /** An earlier purchase has ended well, and its buyer reads so first. Nothing was begun. */
-  | { kind: 'credited'; credited: CreditedPurchase }
+  /** An earlier purchase has ended, and its buyer reads so first. Nothing was begun. */
+  | { kind: 'ended'; ended: EndedPurchase }
   | { kind: 'left' }
 
 /** The server has named no order for this key yet. */
@@ -79,13 +79,13 @@ async function findEarlierOrder(wish: PurchaseWish): Promise<OpenWish | PayableO
   if (!answer.ok && !answer.isGone) return { kind: 'refused', message: UNCHECKED }
   if (!answer.ok || OVER.includes(describePointOrder(answer.data).phase)) return newWish()
   const order = answer.data
-  const credited = describeCredited(order)
-  if (credited) return { kind: 'credited', credited }
+  const ended = describeEnd(order)
+  if (ended) return { kind: 'ended', ended }
   if (isNeverCheckedOut(order)) return isSame && isPayable(order, wish) ? { kind: 'payable', key, orderId } : newWish()
   if (!wish.isActive()) return { kind: 'left' }
   const left = isSame ? null : await giveUp(order)
-  const paidMeanwhile = left && describeCredited(left)
-  if (paidMeanwhile) return { kind: 'credited', credited: paidMeanwhile }
+  const paidMeanwhile = left && describeEnd(left)
+  if (paidMeanwhile) return { kind: 'ended', ended: paidMeanwhile }
   // Nobody can pay it any more, and nobody has.
   const isOver = left?.paymentState === 'cancelled' && describePointOrder(left).phase === 'cancelled'
   return isOver ? newWish() : { kind: 'watch', orderId, message: HAS_STATE }

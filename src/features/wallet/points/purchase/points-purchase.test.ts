@@ -79,10 +79,10 @@ it.each<[string, Partial<Pose>, FaultOrder | undefined]>([
   await first.buy()
   closePageSetups()
   const second = await openPurchase()
-  const { credited } = second.payment
-  if (!credited) await second.buy()
+  const { lastPurchase } = second.payment
+  if (!lastPurchase) await second.buy()
   expect([(await states()).length, (await paidOrders()) <= 1]).toEqual([1, true])
-  expect(credited?.text ?? '上次购买的 60 积分已到账').toBe('上次购买的 60 积分已到账')
+  expect(lastPurchase?.text ?? '上次购买的 60 积分已到账').toBe('上次购买的 60 积分已到账')
   expect(ledTo()).toContain('points-success?orderId=')
 })
 
@@ -159,10 +159,19 @@ it('tells whoever was killed in the wallet what they have bought, and sells what
   await phone.call('/dev/payments', { paymentId: payment?.paymentId, isPaid: true })
   phone.pose.wallet = 'pays'
   const page = await openPurchase()
-  expect(page.payment.credited?.text).toBe('上次购买的 60 积分已到账')
+  expect(page.payment.lastPurchase?.text).toBe('上次购买的 60 积分已到账')
   page.select('points-300')
   await page.buy()
   expect([await states(), await phone.readPoints()]).toEqual([['succeeded', 'succeeded'], 5360])
+})
+
+it('tells that the last purchase was paid back, and sells what is chosen now', async () => {
+  await phone.signInAs('linwan')
+  writeOrderNote(['an-earlier-wish', 'points-60', 'points-order-refunded'])
+  const page = await openPurchase()
+  expect([page.payment.lastPurchase?.text, readOrderNote()]).toEqual(['上次购买积分的订单：已退款', null])
+  await page.buy()
+  expect(ledTo()).toContain(`points-success?orderId=${readOrderNote()?.[2]}`)
 })
 
 it('buys nothing with a press that finds an earlier purchase paid meanwhile', async () => {
@@ -177,7 +186,7 @@ it('buys nothing with a press that finds an earlier purchase paid meanwhile', as
   page.select('points-300')
   await page.buy()
   const text = '上次购买的 60 积分已到账。如仍需购买，请再次确认。'
-  expect([page.payment.credited?.text, await states()]).toEqual([text, ['succeeded']])
+  expect([page.payment.lastPurchase?.text, await states()]).toEqual([text, ['succeeded']])
   await page.buy()
   expect(await phone.readPoints()).toBe(5360)
 })

@@ -7,7 +7,7 @@ import { showToast } from '@/platform/messages'
 import { onHide, onShow, onUnload, usePage } from '@/platform/page-host'
 import type { WalletProvider } from '../../payments/payment-capability'
 import { openPointsOutcome } from '../points-pages'
-import { findCreditedPurchase, noteCreditedTold, type CreditedPurchase } from './credited-purchase'
+import { findEndedPurchase, noteEndTold, type EndedPurchase } from './ended-purchase'
 import { orderAndPay, UNCHECKED, type PurchaseEnd } from './order-and-pay'
 import { routeOf } from './payment-means'
 import { createPointOffers } from './point-offers'
@@ -23,7 +23,7 @@ export interface PaymentState {
   /** The buyer is asked by which wallet. */
   isConfirming: boolean
   /** What became of an earlier purchase, told beside the offer. */
-  credited: CreditedPurchase | null
+  lastPurchase: EndedPurchase | null
 }
 const NEW: PaymentState = {
   error: '',
@@ -31,7 +31,7 @@ const NEW: PaymentState = {
   isUnknown: false,
   watchedId: '',
   isConfirming: false,
-  credited: null,
+  lastPurchase: null,
 }
 
 /** Somebody chooses points, and pays for them in a wallet. */
@@ -58,14 +58,14 @@ export function usePointsPurchase() {
   /** Whoever wants to buy hears first what became of the last purchase. */
   async function lookBack(): Promise<void> {
     const isCurrent = captureSessionCurrency()
-    const credited = await findCreditedPurchase()
-    if (credited && isCurrent()) tellCredited(credited)
+    const ended = await findEndedPurchase()
+    if (ended && isCurrent()) tellEnd(ended)
   }
   /** While the page is hidden the purchase stays noted, and the next look finds it again. */
-  function tellCredited(credited: CreditedPurchase): void {
+  function tellEnd(ended: EndedPurchase): void {
     if (!isShown || payment.isPaying) return
-    payment.credited = credited
-    noteCreditedTold(credited)
+    payment.lastPurchase = ended
+    noteEndTold(ended)
   }
 
   function confirmSoon(): void {
@@ -93,7 +93,7 @@ export function usePointsPurchase() {
   async function pay(): Promise<void> {
     if (payment.isPaying || !canPay.value) return
     const isCurrent = captureSessionCurrency()
-    Object.assign(payment, { isPaying: true, isConfirming: false, error: '', credited: null })
+    Object.assign(payment, { isPaying: true, isConfirming: false, error: '', lastPurchase: null })
     const kind = payment.isUnknown ? 'unknown' : 'refused'
     const end = await buy(() => isShown && isCurrent()).catch(() => ({ kind, message: UNCHECKED }) as const)
     if (!isCurrent()) return
@@ -103,9 +103,9 @@ export function usePointsPurchase() {
 
   async function apply(end: PurchaseEnd): Promise<void> {
     if (end.kind === 'left') return
-    if (end.kind === 'credited') {
-      const { orderId, text } = end.credited
-      return tellCredited({ orderId, text: `${text}。如仍需购买，请再次确认。` })
+    if (end.kind === 'ended') {
+      const { orderId, text } = end.ended
+      return tellEnd({ orderId, text: `${text}。如仍需购买，请再次确认。` })
     }
     payment.isUnknown = end.kind === 'unknown'
     if (end.kind === 'watch') {
