@@ -40,7 +40,7 @@ export default {
       from: {
         path: '^src/',
         pathNot:
-          '^src/features/wallet/(payments/(order-checkout|point-order-checkout)|promo-support/sponsorship-payment)[.]ts$',
+          '^src/features/wallet/(payments/(order-checkout|point-order-checkout)|promo-support/sponsorship-payment)[.]ts$|[.]test[.]ts$',
       },
       to: { path: '^src/features/wallet/payments/(order-hand-off|pay-in-app)[.]ts$' },
     },

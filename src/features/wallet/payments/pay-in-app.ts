@@ -47,9 +47,10 @@ function follow<Outcome>(payment: AppPayment<Outcome>, ended: (outcome: Outcome)
   const endMs = Date.now() + FOLLOW_MS
   const polls = createPollWindow(look)
   const ignoreNews = paymentNews.add(() => {
-    if (Date.now() > endMs) return stop()
-    polls.start()
-    void look()
+    const asked = look()
+    if (Date.now() < endMs) polls.start()
+    // Who was away for longer is told, too.
+    else void asked.then(stop)
   })
   function stop(): void {
     polls.stop()
