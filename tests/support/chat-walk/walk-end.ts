@@ -9,10 +9,10 @@ import { tapOffer } from './walk-steps'
 export async function stayWithPages(walk: Walk): Promise<void> {
   const { clock, server, windows, faults } = walk
   await clock.pass(500_000)
-  for (const { page, network } of windows) {
-    network.lostIn = undefined
+  for (const { page } of windows) {
     if (!page.visit.activity.active) continue
     if (walk.hasNews) checkPlace(walk, page)
+    checkAnswers(walk, page)
     void page.inLife(() => page.conversation.refreshLatest())
     await clock.pass(20_000)
     const chatId = page.conversation.currentChatId.value
@@ -37,6 +37,20 @@ function checkPlace({ server, faults }: Walk, { conversation }: WalkPage): void 
   const last = server.talkOf(rootChatId ?? '').at(-1)?.record.chatId ?? null
   if (conversation.currentChatId.value !== last)
     faults.push(`stays in ${conversation.currentChatId.value} instead of ${last}`)
+}
+
+/** A text that this page has sent, and that an earlier chat has answered late, stands there with its answer. */
+function checkAnswers({ server, faults }: Walk, { rows, seen, conversation }: WalkPage): void {
+  const { value: shown } = rows
+  for (const { attemptId, chatId, words, eventId, replySeq } of server.messages) {
+    const isAbove = chatId !== conversation.currentChatId.value && conversation.isInTalk(chatId)
+    if (!replySeq || !isAbove || !seen.sent.has(attemptId)) continue
+    const index = shown.findIndex(({ role, content }) => role === 'user' && content === words)
+    const next = shown[index + 1]
+    const isAnswered = next?.role === 'assistant' && next.content !== ''
+    const hasAnswer = isAnswered || shown.some(({ replyToUserMessageEventId }) => replyToUserMessageEventId === eventId)
+    if (index >= 0 && !hasAnswer) faults.push(`without its answer: ${words}`)
+  }
 }
 
 /** Looks through all chats and taps every button, until nothing is left to tap. */

@@ -150,13 +150,15 @@ export function beginWalk(
       windows.splice(windows.indexOf(window), 1)
       return `${window.id} is closed`
     },
-    /** From now on all goes well, but for a single call. */
-    calm(): void {
+    /** From now on all goes well, but for single calls. */
+    async calm(): Promise<void> {
       luck.isOver = true
-      for (const { network } of windows) {
-        network.badShare = 0
-        network.lostIn = isMishap(0.7) ? mishaps.pick([0, 1, 2, 3, 4, 6, 8]) : undefined
+      for (const { network } of windows) network.badShare = 0
+      for (let second = 0; second < (hasMishaps ? 20 : 0); second += 1) {
+        for (const { network } of windows) network.lostIn = mishaps.pick([undefined, 0, 1, 2, 3, 5])
+        await clock.pass(1000)
       }
+      for (const { network } of windows) network.lostIn = undefined
     },
   }
 }

@@ -59,10 +59,11 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     onIdle: (token) => inputEnds.onIdle(token),
   })
   const tellTurnEnd = createTurnEnds(core, {
-    closeGap: () => void (history.hasGap() && refreshLatest()),
-    async showEarlier() {
-      await prefix.update(await target.fetchChat(core.chatId() ?? ''), true)
+    closeGap() {
+      if (history.hasGap()) void refreshLatest()
+      prefix.lookOn()
     },
+    showAnswered: () => prefix.showAnswered(),
   })
   const outcomes = createMessageOutcomes(core, { errands, target, input, tellTurnEnd })
   const history = createChatHistory(core, target)
@@ -113,6 +114,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
   function leaveOwner(): void {
     interrupt('stream-interrupt')
     leaveTurns()
+    prefix.stopLooking()
     errands.dropAll()
     task.reset()
     core.resetChat()
@@ -146,6 +148,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     dispose() {
       interrupt('dispose')
       leaveTurns()
+      prefix.stopLooking()
       task.reset()
       errands.dropAll()
       identities.dispose()

@@ -56,7 +56,7 @@ async function walk(seed: number): Promise<string[]> {
     if (mishap) log.push(`  ${mishap}`)
   }
 
-  someWalk.calm()
+  await someWalk.calm()
   await stayWithPages(someWalk)
   server.state.points = 1000
   await tapEverything(someWalk)

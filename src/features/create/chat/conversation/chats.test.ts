@@ -285,6 +285,18 @@ it('keeps the old chat on the screen while the network is away, and moves on whe
   expect(chat.currentChatId.value).toBe('writing')
 })
 
+it('lets people write as soon as the page is in the next chat, though an earlier way there still hangs', async () => {
+  const { server, chat, getReady } = await openWithTask()
+  const { fetchMessages } = server.api
+  server.api.fetchMessages = () => new Promise(() => undefined)
+  getReady()
+  await seconds(5)
+  expect(chat.foregroundPreparing.value).toBe(true)
+  server.api.fetchMessages = fetchMessages
+  await answered(chat.restore())
+  expect([chat.currentChatId.value, chat.foregroundPreparing.value]).toEqual(['writing', false])
+})
+
 it('shows the chat in which the story is written together with the words that led to it, never empty before', async () => {
   const { server, chat, getReady } = await openWithTask()
   Object.assign(server.chats.get('writing')?.record ?? {}, { historyPrefix: { chatId: CHAT_ID, throughSeq: 2 } })

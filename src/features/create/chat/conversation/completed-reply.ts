@@ -1,4 +1,5 @@
 import type { MessageRequest, TurnResult } from '../api/chat-records'
+import { decodeCreationTask } from '../history/creation-task'
 import type { PendingTurn } from '../records/pending-turns'
 import { isTerminalChatError } from './chat-errors'
 import type { ChatHistory } from './history'
@@ -14,7 +15,9 @@ export async function readCompletedReply(
   const seq = receipt?.publicMessageSeq ?? receipt?.messageSeq
   const creationTask = receipt?.creationTask ?? request.creationTask
   const foregroundChat = receipt?.foregroundChat ?? request.foregroundChat
-  if (creationTask || foregroundChat) {
+  const startRequestId = decodeCreationTask(creationTask)?.startRequestId ?? turn.clientRequestId
+  // Only the message that has begun the story is answered by it.
+  if ((creationTask || foregroundChat) && startRequestId === turn.clientRequestId) {
     return { ...receipt, creationTask, foregroundChat, reply: '', lastSeq: Math.max(turn.afterSeq, seq ?? 0) }
   }
   const eventId = receipt?.userMessageEventId?.trim()

@@ -118,15 +118,21 @@ export function createConversationTask(core: ConversationCore, { input, errands,
     }
   }
 
+  /** A chat was read to its end. An earlier way there that still hangs locks nothing any more. */
+  function arrive(): void {
+    moves += 1
+    state.foregroundAdopting = false
+  }
+
   return {
     apply,
     /** The page goes where the talk goes on, as soon as it may. */
     follow: (record: TaskCarrier): void => runDetached(() => follow(record)),
+    arrive,
     /** The chat is left, and with it the work that it has started. */
     reset(): void {
       stopLooking()
-      moves += 1
-      state.foregroundAdopting = false
+      arrive()
       state.creationTask = null
       state.creationTaskChatId = null
     },

@@ -180,6 +180,8 @@ export function createErrands({ state, chatId }: ConversationCore, target: ChatT
       return () => isLive(errand) && errand.connection === connection
     },
     detach,
+    /** Another chat is shown. What the ones above it have answered is told by the history that is read with it. */
+    leaveAnswers: (): void => all().forEach((errand) => void (errand.isAnsweredAbove = false)),
     /** What is going on for the message; it ends when somebody else takes over. */
     hold(errand: Errand, handle: ErrandHandle): void {
       errand.handle = handle

@@ -39,6 +39,9 @@ interface PrefixWalk {
   prefetched?: PrefixPage | null
 }
 
+/** For some minutes. Then the next message or visit looks. */
+const LOOK_AGAIN_MS = [1000, 3000, 10_000, 30_000, 60_000, 60_000]
+
 const AMBIGUOUS = 'legacy_interview_history_ambiguous'
 const LOGGED_REASONS = [
   'creation_chat_prefix_cycle',
@@ -65,6 +68,9 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
   let walk: PrefixWalk = startWalk(null)
   /** Belongs to the chat that is going to be shown. */
   let prepared: PrefixWalk | undefined
+  /** As long as an answer of an earlier chat isn't shown. */
+  let look: { isHere(): boolean } | undefined
+  let lookTimer: ReturnType<typeof setTimeout> | undefined
 
   const isOpen = (): boolean => state.prefixKey === walk.key && (walk.cursor !== null || walk.brokenChatId !== null)
 
@@ -155,8 +161,8 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
     return chats.some((chat, index) => keyOf(chat) !== keyOf(links[index] ?? chat))
   }
 
-  /** Reads as much as is shown, from the newest message on. What is shown stays until then. */
-  async function readAgain(chat: PrefixSource): Promise<void> {
+  /** Reads as much as is shown, from the newest message on. What is shown stays until then. False when something newer was faster. */
+  async function readAgain(chat: PrefixSource): Promise<boolean> {
     const started = walk
     const isUnchanged = core.capture('owner', 'chat', 'session')
     const next = startWalk(keyOf(chat), chat)
@@ -169,17 +175,50 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
       goOn(next, page)
       rows = [...page.rows, ...rows]
     }
-    if (!isUnchanged() || walk !== started) return
+    if (!isUnchanged() || walk !== started) return false
     walk = next
     state.prefixKey = next.key
     state.prefixMessages = keepUnchangedRows(rows, state.prefixMessages)
     state.prefixHasOlder = isOpen()
     // An older page that was under way belongs to what was read before.
     state.isLoadingOlder = false
+    return true
+  }
+
+  /**
+   * An earlier chat has answered, which nobody will tell again. So a lost call doesn't end the looking for it, but only the next
+   * look, or some minutes. True when the answer can be read.
+   */
+  async function showAnswered(attempt = 0): Promise<boolean> {
+    stopLooking()
+    const isHere = core.capture('owner', 'chat', 'session')
+    const own = { isHere }
+    look = own
+    const isRead = await readNews().catch(() => false)
+    if (look !== own) return false
+    if (isRead || !isHere()) look = undefined
+    else if (attempt < LOOK_AGAIN_MS.length) {
+      lookTimer = setTimeout(() => void showAnswered(attempt + 1), LOOK_AGAIN_MS[attempt])
+    }
+    return isRead
+  }
+
+  async function readNews(): Promise<boolean> {
+    const chat = await target.fetchChat(core.chatId() ?? '')
+    return !chat.historyPrefix || readAgain(chat)
+  }
+
+  function stopLooking(): void {
+    clearTimeout(lookTimer)
+    look = undefined
   }
 
   return {
     isDeferred: (): boolean => state.isPrefixDeferred,
+    showAnswered: (): Promise<boolean> => showAnswered(),
+    /** Something was read or said: a good moment to look for an answer that couldn't be shown. */
+    lookOn: (): void => void (look?.isHere() && showAnswered()),
+    stopLooking,
     load,
     /** Where nobody has said anything yet, the words of the chat before must be there before it leaves the screen. */
     async prepare(chat: ChatRecord, { items, hasOlder }: ChatMessagePage, cache: ChatCache): Promise<void> {
@@ -190,11 +229,11 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
       next.prefetched = await readPage(next).catch(() => undefined)
       if (next.prefetched) prepared = next
     },
-    /** Something was said in an earlier chat after the talk had gone on, or was answered there only then. */
-    async update(chat: PrefixSource, isAnswered = false): Promise<void> {
+    /** Something may have been said in an earlier chat after the talk had gone on. */
+    async update(chat: PrefixSource): Promise<void> {
       if (!chat.historyPrefix) return
       // Before anything was read, only what the restore knew of the older chats is forgotten.
-      const isNews = isAnswered || !walk.hasRows || keyOf(chat) !== state.prefixKey
+      const isNews = !walk.hasRows || keyOf(chat) !== state.prefixKey
       if (isNews || (await hasGrown())) await readAgain(chat)
     },
     /** After each restore. What was read for the same chats stays. */

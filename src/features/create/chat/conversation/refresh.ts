@@ -71,9 +71,7 @@ export function createChatRefresh(
     const { items } = await history.readTurn(chatId, eventId, signal)
     const isTold = ({ replyToUserMessageEventId, text }: HistoryItem): boolean =>
       replyToUserMessageEventId === eventId && text.trim() !== ''
-    if (!items.some(isTold) || !isCurrent()) return false
-    await parts.prefix.update(await parts.target.fetchChat(core.chatId() ?? ''), true)
-    return isCurrent()
+    return items.some(isTold) && isCurrent() && (await parts.prefix.showAnswered()) && isCurrent()
   }
 
   async function refreshTurn(chatId: string, eventId: string, signal: AbortSignal): Promise<boolean> {

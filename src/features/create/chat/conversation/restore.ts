@@ -183,6 +183,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     const { page } = read
     if (state.pointer && state.pointer.chatId !== chat.chatId) {
       parts.leaveTurns()
+      parts.errands.leaveAnswers()
       core.resetChat()
     }
     notePendingRequest(state.owner, chat.chatId, page)
@@ -210,8 +211,10 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     state.isRestoredOnce = true
     state.readable = chatId ? { chatId, isCurrent: core.capture('session', 'restoreVersion') } : null
     state.restoreState = 'ready'
+    task.arrive()
     recovery.takeUp({ isArriving: true })
     state.awaited = null
+    parts.prefix.lookOn()
     if (chatId) runDetached(() => recovery.discover())
     return 'applied'
   }

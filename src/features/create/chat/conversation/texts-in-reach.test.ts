@@ -169,3 +169,24 @@ it('keeps a text on the screen that an earlier chat of the talk has taken, until
   expect(look(chat)).toEqual([])
   expect(chat.historyPrefixMessages.value.map(({ content }) => content)).toEqual([TEXT, REPLY])
 })
+
+it('looks again for a late answer of an earlier chat when the call for it gets lost', async () => {
+  const server = createTestInterviewer()
+  server.replyTimeMs = 30_000
+  server.write(TEXT)
+  const { chat } = await open(server)
+  server.addChat({ chatId: 'writing', rootChatId: CHAT_ID, historyPrefix: { chatId: CHAT_ID, throughSeq: 9 } })
+  const record = server.chats.get(CHAT_ID)?.record
+  Object.assign(record ?? {}, { foregroundChat: { chatId: 'writing', conversationId: null, lastSeq: 0 } })
+  await answered(chat.restore())
+  const above = (): string[] => chat.historyPrefixMessages.value.map(({ content }) => content)
+  expect(above()).toEqual([TEXT])
+  await seconds(30)
+  server.setOnline(false)
+  chat.tellTurnEnd({ messageId: 'm', medium: 'text', chatId: CHAT_ID, outcome: 'answered' })
+  await seconds(5)
+  expect(above()).toEqual([TEXT])
+  server.setOnline(true)
+  await seconds(15)
+  expect(above()).toEqual([TEXT, REPLY])
+})

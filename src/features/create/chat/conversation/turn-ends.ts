@@ -3,13 +3,14 @@ import type { TellTurnEnd } from './conversation-types'
 import type { ConversationCore } from './state'
 
 interface EndParts {
+  /** The open chat has answered. */
   closeGap(): void
   /** An earlier chat of the talk has answered, which the history above doesn't show yet. */
-  showEarlier(): Promise<void>
+  showAnswered(): Promise<unknown>
 }
 
 /** Tells the page once for each message, typed or spoken, that the end of its turn can be read. */
-export function createTurnEnds(core: ConversationCore, { closeGap, showEarlier }: EndParts): TellTurnEnd {
+export function createTurnEnds(core: ConversationCore, { closeGap, showAnswered }: EndParts): TellTurnEnd {
   const { state, options } = core
   const told = new Set<string>()
 
@@ -22,7 +23,7 @@ export function createTurnEnds(core: ConversationCore, { closeGap, showEarlier }
       if (storyCreateQuota !== undefined) state.storyCreateQuota = storyCreateQuota
       if (materialAssessment) runDetached(() => options.onAssessment?.(materialAssessment))
       if (creationAnswerState) runDetached(() => options.onCreationAnswer?.(creationAnswerState))
-    } else if (core.isInTalk(end.chatId)) runDetached(showEarlier)
+    } else if (core.isInTalk(end.chatId)) runDetached(showAnswered)
     const isCurrent = core.capture('owner', 'chat')
     runDetached(() => options.onTurnEnd?.({ ...end, isCurrent }))
   }
