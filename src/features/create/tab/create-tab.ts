@@ -193,7 +193,6 @@ export function useCreateTab() {
 
   async function beginSession(): Promise<void> {
     if (!(await scenario.resolveTestScenarioOnce())) return arrival.forgetSession()
-    if (testScenarioState.active) story.focusStory(testScenarioState.batchId)
     writing.begin()
     void speech.readAloud.begin(readChat())
     void room.seedSnapshot()

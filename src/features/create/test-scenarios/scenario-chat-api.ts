@@ -88,7 +88,7 @@ export function createScenarioChatApi(batchId: string): CreationChatApi {
     },
     runCreationCommand: refuse('scenario_creation_disabled'),
 
-    fetchCreationDeliveries: async () => ({ status: 'absent' }),
+    fetchCreationDeliveries: async () => ({ status: 'absent', focusStoryId: batchId }),
     fetchCreationDelivery: async () => ({ status: 'absent' }),
     markCreationDeliveryFact: refuse('scenario_creation_disabled'),
   }

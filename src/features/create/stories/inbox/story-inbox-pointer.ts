@@ -91,11 +91,17 @@ const isSamePointer = (expected: StoryInboxPointer, stored: StoryInboxPointer): 
   stored.createdAt === expected.createdAt &&
   IDS.every((name) => !expected[name] || stored[name] === expected[name])
 
-/** The pointer for a chat that is about to show it. A story whose first details were saved belongs to one chat alone. */
-export function readStoryInboxPointerFor(chatId: string | null | undefined): StoryInboxPointer | null {
+/**
+ * The pointer for a chat that is about to show it. A story whose first details were saved belongs to one talk alone, of which it may
+ * name any chat.
+ */
+export function readStoryInboxPointerFor(
+  chatId: string | null | undefined,
+  isInTalk = (other: string): boolean => other === chatId,
+): StoryInboxPointer | null {
   const pointer = readStoryInboxConversation()
   if (pointer?.reason !== 'first-info-saved') return pointer
-  if (!chatId || (pointer.chatId && pointer.chatId !== chatId)) return null
+  if (!chatId || (pointer.chatId && !isInTalk(pointer.chatId))) return null
   if (pointer.chatId) return pointer
   const bound = { ...pointer, chatId }
   return write(bound) ? bound : null

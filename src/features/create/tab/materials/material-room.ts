@@ -16,7 +16,7 @@ export type MaterialRoom = ReturnType<typeof createMaterialRoom>
 /** What was told, before it is a story: how much there is, whether it is enough, and which stories have come of it. */
 export function createMaterialRoom(visit: Visit, room: ConversationRoom, parts: MaterialParts) {
   const { story } = parts
-  const stories = createListedStories(visit, room, () => story().focusStory(null))
+  const stories = createListedStories(visit, room, () => story().turnTo(null))
   const assessment = createStoryAssessment({ ...parts, stories })
 
   return {

@@ -17,23 +17,30 @@ interface StorySources {
 /** Which story a chat is about, as the server has told. */
 interface ToldFocus {
   chatId: string
-  /** Null: none. */
+  /** Null: none, or the server doesn't say. */
   storyId: string | null
+}
+
+/** An id alone can't say where a story belongs. */
+export interface PlacedStory {
+  storyId: string
+  /** The chat in which it was begun. */
+  chatId: string | null
 }
 
 export type FocusedStory = ReturnType<typeof createFocusedStory>
 
 /**
- * The story that is open in the chat. All that the chat shows, sends or confirms asks here: most of the server's answers are about
- * a person's stories, not about the open chat's.
+ * The story that is open in this talk. All that the chat shows, sends or confirms asks here: most of the server's answers are about
+ * a person's stories, not about the open chat's. A story of another talk is never open in this one.
  */
 export function createFocusedStory(
   talk: Pick<StoryTalk, 'ownerId' | 'captureVisit' | 'isInTalk'>,
   conversation: Pick<CreateChatConversation, 'creationDeliveryRestore'>,
   sources: StorySources,
 ) {
-  /** Chosen by its teller, against what the server says. */
-  const chosen = shallowRef<string | null>(null)
+  /** Its teller has turned to it, against what the server says. */
+  const turned = shallowRef<PlacedStory | null>(null)
 
   /** A read that fails says nothing new. */
   const told = computed<ToldFocus | null>((before) => {
@@ -42,28 +49,39 @@ export function createFocusedStory(
     if (isKnown && chatId) return { chatId, storyId: focusStoryId }
     return before && talk.isInTalk(before.chatId) ? before : null
   })
-  const restoredStoryId = computed(() => told.value?.storyId)
+  const toldStoryId = computed(() => told.value?.storyId)
 
   /** A story that was begun in this talk belongs to it, also when the talk has moved on to another chat. */
+  const ownStoryId = (story: PlacedStory | null): string | null =>
+    story && talk.isInTalk(story.chatId) ? story.storyId : null
+  const turnedStoryId = computed(() => ownStoryId(turned.value))
   const projectStoryId = computed(() => {
     const project = sources.project()
-    return project && talk.isInTalk(project.sessionId) ? project.storyId : null
+    return project && ownStoryId({ storyId: project.storyId, chatId: project.sessionId })
   })
-  const namedStoryId = computed(() => chosen.value ?? restoredStoryId.value ?? projectStoryId.value)
-  const focusedStoryId = computed(() => namedStoryId.value ?? sources.loopStoryId())
+  const focusedStoryId = computed(
+    () => turnedStoryId.value ?? toldStoryId.value ?? projectStoryId.value ?? sources.loopStoryId(),
+  )
 
   return {
     focusedStoryId,
-    /** Without the story of a direction, which may still be another talk's. */
-    namedStoryId,
-    /** Nothing while the server hasn't said which story the chat is about; null when it is about none. */
-    restoredStoryId,
+    /** Nothing while the server hasn't said which story the chat is about; null when it names none. */
+    toldStoryId,
+    /**
+     * Whether a story is this talk's. Undefined: nobody tells, which is no "no". A second story may begin in a talk, so one that was
+     * read here says nothing against another.
+     */
+    isOfTalk(storyId: string): boolean | undefined {
+      if ([turnedStoryId.value, projectStoryId.value, toldStoryId.value].includes(storyId)) return true
+      return toldStoryId.value ? false : undefined
+    },
     /** The last story that its teller has worked on. Only its project tells whether that was in this talk. */
     lastStoryId(): string | null {
       const noted = readCreationStory(talk.ownerId())
       return noted && !sources.isGenerated?.(noted) ? noted : (sources.listedStoryId?.() ?? null)
     },
-    choose: (storyId: string | null): void => void (chosen.value = storyId),
+    /** Its teller turns to another story of this talk; null follows the server again. In another talk it has no effect. */
+    turnTo: (story: PlacedStory | null): void => void (turned.value = ownStoryId(story) ? story : null),
     remember: (storyId: string): void => saveCreationStory(talk.ownerId(), storyId),
     forgetNote: (storyId: string): void => clearCreationStory(talk.ownerId(), storyId),
     /** What a command of a story waits under: it is still the same visit, and still this story. */

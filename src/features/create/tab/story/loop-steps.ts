@@ -40,7 +40,7 @@ export function createLoopSteps(
     beginning.releaseStale()
     if (beginning.isBusy.value || direction.loop.value?.phase !== 'confirmed') return
     if (!storyId) return
-    focus.choose(storyId)
+    focus.turnTo({ storyId, chatId: talk.chatId() })
     const isSameVisit = talk.captureVisit()
     const end = beginning.begin(isSameVisit)
     const isRead = await state.refresh(storyId).finally(end)

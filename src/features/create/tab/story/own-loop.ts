@@ -11,23 +11,23 @@ type LoopApi = Pick<CreationChatApi, 'fetchLoop' | 'fetchLoopById' | 'listChats'
 type Conversation = Pick<CreateChatConversation, 'refreshDeliveries'>
 
 /**
- * Finds the direction that this very talk has brought. The server gives the newest one of a person, and names no chat: it
- * names the story, or nothing at all while there is none.
+ * Finds the direction that this very talk has brought. The server gives the newest one of a person, and names no chat. If nobody
+ * tells whose its story is, it is this talk's when the phone has noted so, when it came after a message here, or when this talk is
+ * the newest.
  */
 export function createOwnLoop(
   talk: StoryTalk,
   api: LoopApi,
   { conversation, focus }: { conversation: Conversation; focus: FocusedStory },
 ) {
-  /** Directions without a story that were there before anything was said here. */
+  /** Directions of other talks, which were there before anything was said here. */
   const others = new Set<string>()
 
   /** What has just been said may have begun the story, and a chat whose focus couldn't be read may be about it. */
-  async function isNamedHere(storyId: string, isAfterTurn: boolean): Promise<boolean | undefined> {
-    const { namedStoryId, restoredStoryId } = focus
-    const isOpen = namedStoryId.value === storyId
-    if (!isOpen && (isAfterTurn || restoredStoryId.value === undefined)) await conversation.refreshDeliveries()
-    return namedStoryId.value === null ? undefined : namedStoryId.value === storyId
+  async function isToldHere(storyId: string, isAfterTurn: boolean): Promise<boolean | undefined> {
+    const mayBeNews = isAfterTurn || focus.toldStoryId.value === undefined
+    if (!focus.isOfTalk(storyId) && mayBeNews) await conversation.refreshDeliveries()
+    return focus.isOfTalk(storyId)
   }
 
   /** The server tells of the talk that somebody is in, and lists that one first. */
@@ -38,8 +38,9 @@ export function createOwnLoop(
 
   async function isOwn(loop: CreationLoop, isAfterTurn: boolean): Promise<boolean> {
     const storyId = loopStoryId(loop)
+    const isTold = storyId ? await isToldHere(storyId, isAfterTurn) : undefined
+    if (isTold !== undefined) return isTold
     const chatId = readLoopChats(talk.ownerId()).get(loop.id)
-    if (storyId) return (await isNamedHere(storyId, isAfterTurn)) ?? talk.isInTalk(chatId)
     if (chatId) return talk.isInTalk(chatId)
     if (isAfterTurn ? !others.has(loop.id) : await isNewestTalk()) return true
     others.add(loop.id)

@@ -162,8 +162,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     spokenReviews,
     focusedStoryId: focus.focusedStoryId,
     directedStoryId,
-    /** Turns to a story against the server's choice; null follows the server again. */
-    focusStory: focus.choose,
+    turnTo: focus.turnTo,
     isNativeStory: paths.isNativeStory,
     project: state.project,
     notices: state.notices,
@@ -202,7 +201,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
       guard.invalidate()
       ;[paths, state, direction, queue].forEach((part) => part.forget())
       commands.letGo()
-      focus.choose(null)
+      focus.turnTo(null)
     },
   }
 }

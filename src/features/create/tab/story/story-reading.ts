@@ -95,16 +95,16 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
         void direction.readNews()
         void state.refresh()
         // The server gives the direction of the talk that somebody is in, which is this one again.
-      } else if (focus.restoredStoryId.value && !project && !direction.loop.value) void direction.read()
+      } else if (focus.toldStoryId.value && !project && !direction.loop.value) void direction.read()
     },
     onCreationMessageIdentity: hearDiscussion,
     onLoopAnswerIdentity: (answer) => void loopAnswers.bring(answer),
   }
 
   // The server has turned the chat to another story. While the chat is being restored, that is read with it.
-  watch(focus.restoredStoryId, (storyId) => {
+  watch(focus.toldStoryId, (storyId) => {
     if (storyId === undefined) return
-    focus.choose(null)
+    focus.turnTo(null)
     if (conversation.restoreState.value !== 'ready') return
     if (focus.focusedStoryId.value) void state.refresh()
     else state.forget()

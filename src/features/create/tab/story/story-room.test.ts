@@ -610,7 +610,7 @@ it('shows nothing more of a story that its teller has left while it was being co
   await call('/dev/faults', { path: `${ROOT}/stories/*`, method: 'POST', does: 'answer-late', delayMs: 100, times: 1 })
   say(phone, '确认这条')
   await until(() => commands.length === 1)
-  story.focusStory(randomUUID())
+  story.turnTo({ storyId: randomUUID(), chatId: phone.room.conversation.currentChatId.value })
   await call('/dev/faults', { path: `${ROOT}/stories/*`, method: 'GET', does: 'answer-late', delayMs: 300, times: 1 })
   await story.refresh()
   expect(story.project.value).toBeNull()

@@ -3,9 +3,13 @@ import { effectScope, type EffectScope } from 'vue'
 import { createChance, seedsOr, type Chance } from '../../../../../tests/support/chance'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { readReplyStreams } from '../../../../../tests/support/reply-streams'
+import { saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
+import { createButtonWords } from '../turns/button-words'
 import { createTextTurns, type TextTurns } from '../turns/text-turns'
 import { createVisit, type Visit } from '../visit/visit'
+import { tellWriting } from '../writing/tell-writing'
+import { createWritingRoom, type WritingRoom } from '../writing/writing-room'
 import { createStoryRoom, type StoryRoom } from './story-room'
 import { tellStory } from './tell-story'
 
@@ -18,6 +22,7 @@ interface Phone {
   room: ConversationRoom
   story: StoryRoom
   turns: TextTurns
+  writing: WritingRoom
 }
 
 let teller: CreationPhone
@@ -38,22 +43,26 @@ beforeEach(async () => {
   commands = []
 })
 afterEach(() => {
-  page?.stop()
-  page = undefined
+  closePage()
   stopReading()
   teller.close()
 })
 
-/** Some servers name a story only once its direction is certain. */
-function tellStoriesLate(carry: typeof fetch): typeof fetch {
+/** Some servers name a story only once its direction is certain, and some never say which one a chat is about. */
+type Manner = 'names' | 'names late' | 'names none' | 'is silent'
+const MANNERS: readonly Manner[] = ['names', 'names', 'names late', 'names none', 'is silent']
+
+function speakAs(manner: Manner, carry: typeof fetch): typeof fetch {
   return async (address, init) => {
     const response = await carry(address, init)
-    if (!/\/loops|deliveries$/.test(String(address))) return response
+    if (manner === 'names' || !/\/loops|deliveries$/.test(String(address))) return response
     const reply = await response.text()
-    const late = reply
-      .replace(/"cardRef":\[.*?\]/, '"cardRef":[]')
-      .replace(/"focusStoryId":".*?"/, '"focusStoryId":null')
-    return new Response(reply.includes('"phase":"confirmed"') ? reply : late, response)
+    const isLate = manner === 'names late' && !reply.includes('"phase":"confirmed"')
+    const withoutCard = isLate ? reply.replace(/"cardRef":\[.*?\]/, '"cardRef":[]') : reply
+    const focus = /"focusStoryId":(?:".*?"|null)/
+    if (manner === 'is silent') return new Response(withoutCard.replace(focus, '"isSilent":true'), response)
+    const isUnnamed = isLate || manner === 'names none'
+    return new Response(isUnnamed ? withoutCard.replace(focus, '"focusStoryId":null') : withoutCard, response)
   }
 }
 
@@ -65,14 +74,24 @@ function noteCommands(carry: typeof fetch): typeof fetch {
   }
 }
 
-async function openPage(): Promise<void> {
+/** What is left open would go on sending, and the next page would be blamed for it. */
+function closePage(): void {
+  if (page) phone.visit.activity.unload()
   page?.stop()
+  page = undefined
+}
+
+async function openPage(): Promise<void> {
+  closePage()
   page = effectScope()
   phone = page.run((): Phone => {
     const visit = createVisit()
     const room: ConversationRoom = createConversationRoom(visit, {
-      listeners: tellStory(() => story),
-      onRestored: (isLive) => story.restore(isLive),
+      listeners: { ...tellStory(() => story), ...tellWriting(() => writing) },
+      async onRestored(isLive) {
+        await writing.resume()
+        if (isLive()) await story.restore(isLive)
+      },
     })
     const turns: TextTurns = createTextTurns(visit, room, {
       prepare: async (turn) => story.subjects.subjectOf(turn),
@@ -87,19 +106,42 @@ async function openPage(): Promise<void> {
       },
       beginTalk: () => undefined,
     })
+    const writing: WritingRoom = createWritingRoom(visit, room, {
+      story,
+      isSendingHeld: () => turns.sendLocked.value,
+      openChat: switchChat,
+      words: createButtonWords(visit, room, turns),
+    })
     visit.userId.value = 'chujian'
-    return { visit, room, turns, story }
+    return { visit, room, turns, story, writing }
   })!
+  await arrive()
+}
+
+async function arrive(): Promise<void> {
   phone.visit.activity.show()
+  phone.writing.begin()
   await phone.room.restore().catch(() => undefined)
 }
 
+/** Somebody is sent here by another page, which shows all their stories. */
+async function comeFor(storyId: string, reason: Reason): Promise<void> {
+  saveStoryInboxConversation({ storyId, reason, taskId: 'any', assetId: `novel-${storyId}` })
+  const { visit, room, story, writing } = phone
+  visit.activity.hide()
+  for (const part of [room, story, writing]) part.rest()
+  await arrive()
+}
+type Reason = Parameters<typeof saveStoryInboxConversation>[0]['reason']
+const REASONS: readonly Reason[] = ['generation-progress', 'generation-failed', 'first-info-saved']
+
 async function switchChat(chatId?: string): Promise<void> {
-  const { visit, room, story, turns } = phone
+  const { visit, room, story, turns, writing } = phone
   if (chatId && chatId === room.conversation.publicChatId.value) return
   turns.forgetSends()
   visit.leaveChat()
   story.forget()
+  writing.leaveChat()
   await room.switchChat(chatId)
 }
 
@@ -152,7 +194,7 @@ async function tapOffer(): Promise<string | undefined> {
   return loop?.display.action ?? stageAdvance?.action
 }
 
-const STEPS = 'say say say other switch switch switch begin reload look tap tap tap lose'.split(' ')
+const STEPS = 'say say say other switch switch switch begin reload look tap tap tap lose come come'.split(' ')
 
 async function takeStep(chance: Chance): Promise<void> {
   const step = chance.pick(STEPS)
@@ -167,6 +209,12 @@ async function takeStep(chance: Chance): Promise<void> {
   if (step === 'reload') await openPage()
   if (step === 'look') await phone.room.conversation.refreshLatest()
   if (step === 'tap') done = await tapOffer()
+  if (step === 'come') {
+    const storyId = chance.pick([...(await readStories()).values()].filter((one) => one !== null))
+    const reason = chance.pick(REASONS) ?? 'generation-progress'
+    if (storyId) await comeFor(storyId, reason)
+    done = `${storyId} ${reason}`
+  }
   if (step === 'lose') {
     done = lost = chance.pick([/loops/, /creation-deliveries$/, /stories/]) ?? lost
     lostReads = 2
@@ -191,8 +239,9 @@ it.each(seedsOr([1, 2, 3, 4]))(
   'keeps two stories apart, whichever chat is open and whichever phone has told them (%i)',
   async (seed) => {
     const chance = createChance(seed)
-    const tellsLate = chance.isIn(0.4)
-    vi.stubGlobal('fetch', loseReads(noteCommands(tellsLate ? tellStoriesLate(globalThis.fetch) : globalThis.fetch)))
+    const manner = chance.pick(MANNERS) ?? 'names'
+    log.push(`the server ${manner}`)
+    vi.stubGlobal('fetch', loseReads(noteCommands(speakAs(manner, globalThis.fetch))))
     await beginTwoStories(chance)
     await openPage()
     for (let step = 0; step < 25; step += 1) {
@@ -213,6 +262,15 @@ it.each(seedsOr([1, 2, 3, 4]))(
       await openPage()
       const found = (): unknown => phone.story.loop.value ?? phone.story.project.value
       await vi.waitFor(() => expect(found(), log.join('\n')).not.toBeNull(), { timeout: 5000 })
+      await checkOffers()
+    }
+    // Who comes for a story that has assets, and waits for a yes, is led to where it was told.
+    for (const [chatId, storyId] of stories) {
+      if (!storyId || !(await teller.call(`${ROOT}/stories/${storyId}/creation`)).project) continue
+      await switchChat()
+      await comeFor(storyId, 'generation-failed')
+      const { currentChatId } = phone.room.conversation
+      await vi.waitFor(() => expect(currentChatId.value, log.join('\n')).toBe(chatId), { timeout: 5000 })
       await checkOffers()
     }
     await switchChat()

@@ -459,6 +459,18 @@ async function orderByInterview(order: object): Promise<Phone> {
   return phone
 }
 
+it('shows that a story is complete also after an interview, whose talk has gone on in another chat', async () => {
+  await orderByInterview({})
+  const readItems = async () => (await call(`${ROOT}/story-inbox`)).items as { assetId: string; storyId: string }[]
+  await vi.waitFor(async () => expect(await readItems()).toHaveLength(1))
+  const [{ assetId, storyId } = { assetId: '', storyId: '' }] = await readItems()
+  await openPage()
+  await call(`/api/v1/novels/${assetId}/confirmation`, { expectedDraftSequence: 1 })
+  saveStoryInboxConversation({ storyId, assetId, reason: 'first-info-saved' })
+  const phone = await openPage()
+  await until(() => phone.view.completed?.assetId, assetId)
+})
+
 it('gets to the chat about the story by itself, though another phone has begun that', async () => {
   const { room } = await orderByInterview({ writingFails: true })
   await getStoryInboxStore().refresh({ preserveHistory: true })

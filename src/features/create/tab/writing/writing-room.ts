@@ -98,10 +98,8 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   const pointer = createInboxPointer(scope, {
     inbox,
     generation,
+    story,
     write,
-    focusStory: story.focusStory,
-    project: () => story.project.value,
-    isOpenChat: scope.isInTalk,
     openChat: options.openChat,
   })
   const completed = createCompletedStory(scope, {
@@ -119,7 +117,6 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   })
 
   hearOfBegunStories(conversation, inbox.tasks)
-  watch(story.project, pointer.noteRead)
 
   /** The writing of this chat's story was begun in an earlier visit or elsewhere, and not by its offer. */
   function findBegunStory(): string | null {

@@ -11,7 +11,7 @@ export type WritingStory = Pick<
   | 'isBusy'
   | 'hasOpenCommand'
   | 'focusedStoryId'
-  | 'focusStory'
+  | 'turnTo'
   | 'isNativeStory'
   | 'refresh'
   | 'act'

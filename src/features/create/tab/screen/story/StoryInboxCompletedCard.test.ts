@@ -12,11 +12,6 @@ it.each([
     '/pages/me/pro-production-purchase?sourceVersionId=v2',
   ],
   ['nowhere while there is none', { productionVersionId: null }, undefined],
-  [
-    'the order that was placed for it',
-    { film: { orderId: 'o1', label: '视频已付款' } },
-    '/pages/me/production-order-detail?id=o1',
-  ],
 ])('leads from a finished story to its filming: %s', async (_name, version, route) => {
   vi.stubGlobal(
     'IntersectionObserver',

@@ -147,7 +147,7 @@ export function createWritingOffers(scope: WritingScope, { story, follow, onOffe
     if (!isRewrite) return giveUp(run)
     const { nativeHandoffId } = run.proposal
     preparedKey = JSON.stringify([nativeHandoffId, scope.ownerId(), scope.chatId(), storyId])
-    story.focusStory(storyId)
+    story.turnTo({ storyId, chatId: project.sessionId })
     const own = latest
     const isSameStory = scope.capture(storyId)
     await present({ ...run, storyId, isCurrent: () => own === latest && isSameStory() }, next)

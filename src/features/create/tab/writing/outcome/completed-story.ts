@@ -1,5 +1,4 @@
 import { shallowRef, watch } from 'vue'
-import { findStoryProduction, type StoryFilm } from '@/features/wallet/production/story-production'
 import { fetchNovelDraft } from '../../../stories/novel/novel-client'
 import type { StoryConfirmation } from '../../../stories/inbox/story-inbox-records'
 import {
@@ -21,8 +20,6 @@ export interface CompletedStory extends Pick<
   readonly confirmationState: 'confirmed'
   /** Where it came from. */
   readonly pointer: StoryInboxPointer
-  /** It was ordered from here. */
-  readonly film?: StoryFilm
 }
 
 interface CompletedParts {
@@ -86,24 +83,12 @@ export function createCompletedStory(scope: WritingScope, { inbox, readPointer, 
     { immediate: true },
   )
 
-  /** Its teller comes back from the order. */
-  async function lookForFilm({ assetId, versionId }: CompletedStory): Promise<void> {
-    const isCurrent = scope.capture()
-    const found = await findStoryProduction({ assetId, versionId })
-    const shown = story.value
-    if (isCurrent() && found.state === 'blocked' && shown?.assetId === assetId) {
-      story.value = { ...shown, film: found.film }
-    }
-  }
-  watch(scope.isFollowing, (isBack) => void (isBack && story.value && lookForFilm(story.value)))
-
   return {
     story,
     /** Somebody has seen it. */
     acknowledge(assetId: string): void {
       const shown = story.value
-      const isHere = shown?.assetId === assetId && (shown.pointer.chatId ?? scope.chatId()) === scope.chatId()
-      if (isHere && scope.isActive()) clearStoryInboxConversation(shown.pointer)
+      if (shown?.assetId === assetId && scope.isActive()) clearStoryInboxConversation(shown.pointer)
     },
     drop: (): void => void (story.value = null),
   }
