@@ -2,9 +2,11 @@ import { obeyDoneKey } from '@/platform/done-key'
 import { obeyEscapeKey } from '@/platform/escape-key'
 import { holdSwipeUnderLayers } from '@/platform/layer-swipe'
 import { followFocus } from '@/platform/page-focus'
+import { connectChatWindow } from './connect-chat-window'
 
 /** What nobody needs before they have gone somewhere. */
 followFocus()
 obeyDoneKey()
 obeyEscapeKey()
 if (__PHONE__) holdSwipeUnderLayers()
+else connectChatWindow()

@@ -11,6 +11,7 @@ import {
   targetOfQuery,
   type ChatWindowTarget,
 } from './chat-window-target'
+import { WINDOW_NAME_KEY } from './window-name'
 
 export type { ChatWindowTarget }
 
@@ -36,7 +37,6 @@ export interface ChatAddress {
   follow(target: ChatWindowTarget): void
 }
 
-const WINDOW_ID_KEY = 'lumo.createChat.windowId.v1'
 const targetKeyOf = (owner: string): string => `lumo.createChat.window.v1:${owner}`
 
 const chatPage = () => {
@@ -123,9 +123,9 @@ export function createChatWindowScope(
 }
 
 function openWindow(kept: KeyValueStorage): string {
-  const known = kept.get(WINDOW_ID_KEY)
+  const known = kept.get(WINDOW_NAME_KEY)
   const id = isChatLocalId(known) ? known : newChatLocalId()
-  kept.set(WINDOW_ID_KEY, id)
+  kept.set(WINDOW_NAME_KEY, id)
   holdWindowName(id)
   return id
 }
