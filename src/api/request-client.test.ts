@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { copies } from './own-changes'
 import { createRequestClient, type RequestClient, type RequestClientOptions } from './request-client'
-import type { ApiRequestOptions } from './request-types'
+import type { ApiRequestOptions, SessionCoordination } from './request-types'
 import { createSessionHolder, type SessionEvent } from './session-holder'
 import { createTestService, refusalReply, type Answer, type SentRequest } from './test-service'
 
@@ -38,17 +38,25 @@ function strictService(refresh: () => Answer | Promise<Answer>) {
 const renewed: Answer = { body: { data: { accessToken: 'new' } } }
 const tenRequests = [...Array(10).keys()].map((index) => `/items/${index}`)
 
-it.each<[string, 'web' | 'native', string | undefined]>([
-  ['a browser', 'web', undefined],
-  ['a phone', 'native', 'stored'],
-])('lets the guest of %s read what is public while nobody knows yet who they are', async (_name, channel, stored) => {
+/** The windows of a browser wait for each other's renewals. */
+const waitingWindow: SessionCoordination = {
+  synchronize: () => new Promise((resolve) => setTimeout(resolve, 1500)),
+  refresh: ({ perform }) => perform(),
+  beforeCommit: () => undefined,
+}
+
+it.each<[string, Partial<RequestClientOptions>, string | undefined]>([
+  ['a browser', { channel: 'web' }, undefined],
+  ['its second window', { channel: 'web', sessionCoordination: waitingWindow }, undefined],
+  ['a phone', { channel: 'native' }, 'stored'],
+])('lets the guest of %s read what is public while nobody knows yet who they are', async (_name, options, stored) => {
   const nobody = createSessionHolder('consumer')
   const answer = ({ path, headers }: SentRequest): Answer | Promise<Answer> => {
     if (path === REFRESH) return new Promise((resolve) => setTimeout(() => resolve(renewed), 1500))
     if (path === '/mine' && !headers.Authorization) return refusalReply(401, 'unauthorized')
     return { body: { data: headers.Authorization ?? 'as a guest' } }
   }
-  const { client } = openClient(answer, { channel, session: nobody })
+  const { client } = openClient(answer, { ...options, session: nobody })
   void client.refreshSession(undefined, stored)
   const replies = await Promise.all(['/works/1', '/mine'].map((path) => client.request(path)))
   expect(replies.map(({ data }) => data)).toEqual(['as a guest', 'Bearer new'])

@@ -80,11 +80,15 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
     const send = (accessToken?: string) => inSession(sendRequest(settings, path, { ...sending, accessToken }))
     const synchronize = async () => coordination && inSession(coordination.synchronize(lease, signal))
 
-    await synchronize()
-    const waitsForRefresh = !skipAuthRefresh && refresh.isRunning()
+    const findToken = async (): Promise<string | undefined> => {
+      await synchronize()
+      const waitsForRefresh = !skipAuthRefresh && refresh.isRunning()
+      return waitsForRefresh ? inSession(renew(undefined, signal)) : session.getAccessToken()
+    }
+
+    // Also another window may be asking just now who is there.
     const isGuestReading = !session.getAccessToken() && isRead(sending)
-    const waitForToken = isGuestReading ? renewShortly : renew
-    const accessToken = waitsForRefresh ? await inSession(waitForToken(undefined, signal)) : session.getAccessToken()
+    const accessToken = await (isGuestReading ? inSession(shortly(findToken())) : findToken())
     const reply = await send(accessToken)
     if (reply.status !== 401 || skipAuthRefresh) return reply
 
@@ -107,9 +111,9 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
     }
   }
 
-  /** The server refuses what isn't for guests, and then the renewal is waited for. */
-  const renewShortly: typeof renew = (...order) =>
-    Promise.race([renew(...order).catch(() => undefined), pause(GUEST_WAIT_MS)])
+  /** The server refuses what isn't for guests, and then the token is waited for. */
+  const shortly = (token: Promise<string | undefined>): Promise<string | undefined> =>
+    Promise.race([token.catch(() => undefined), pause(GUEST_WAIT_MS)])
 
   return {
     realm: session.realm,
