@@ -1,4 +1,3 @@
-import type { Page, Request } from 'playwright-core'
 import { expect, it } from 'vitest'
 import type { OpenedApp } from './support/app'
 import { beginEvening } from './support/premiere-room'
@@ -9,6 +8,7 @@ import {
   readWorkAddresses,
   restOfPages,
 } from './support/page-addresses'
+import { watchCalls } from './support/open-calls'
 import { openOtherPhone, openSignedIn, type Build } from './support/signed-in'
 
 interface Sight {
@@ -34,16 +34,6 @@ function findFault({ routes, refusal }: Sight): string | null {
     /.{0,20}(缺少|无效( |$)|已失效|(?<!提现服务)[暂已]不可用|不存在，|尚未收到|暂时无法|未就绪|未找到|状态未知|功能升级中)/
   const [told] = complaint.exec(text) ?? []
   return told ? `complains: ${told}` : null
-}
-
-/** Tells whether answers are still awaited. Streams go on for ever. */
-function watchCalls(page: Page): () => boolean {
-  const open = new Set<Request>()
-  const end = (request: Request) => void open.delete(request)
-  page.on('request', (request) => /\/api\/(?!.*(stream|events))/.test(request.url()) && open.add(request))
-  page.on('requestfinished', end)
-  page.on('requestfailed', end)
-  return () => open.size > 0
 }
 
 /** Takes one address after another, the first list's first, until none is left, and gives those with a fault. */
