@@ -43,20 +43,20 @@ async function read(earlier: EarlierWorld[], world: World, answer: Answer): Prom
   const atMs = Date.now() - LAG_MS
   const later = earlier.filter(({ untilMs = Infinity }) => untilMs > atMs)
   earlier.splice(0, earlier.length, ...later)
-  const [standing] = later
+  const standing = later
     .filter(({ untilMs }) => untilMs)
     .sort((one, other) => (one.untilMs ?? 0) - (other.untilMs ?? 0))
-  if (!standing) return answer(world)
-
-  const asked = (standing.asked ??= openCopy(standing.world))
-  // Only what people read is older: who has just signed in is known.
-  asked.world.sessions = world.sessions
-  for (const [userId, person] of world.accounts)
-    if (!asked.world.accounts.has(userId)) asked.world.accounts.set(userId, person)
-  const response = await answer(asked.world)
-  if (sizeOf(asked.world) === asked.size) return response
-  // It has made something up, such as samples for somebody new. Their ids must be the same the next time.
-  standing.asked = undefined
+  for (const one of standing) {
+    const asked = (one.asked ??= openCopy(one.world))
+    // Only what people read is older: who has just signed in is known.
+    asked.world.sessions = world.sessions
+    for (const [userId, person] of world.accounts)
+      if (!asked.world.accounts.has(userId)) asked.world.accounts.set(userId, person)
+    const response = await answer(asked.world)
+    if (sizeOf(asked.world) === asked.size) return response
+    // It has made something up, such as samples for somebody new. Their ids must be the same the next time.
+    one.asked = undefined
+  }
   return answer(world)
 }
 

@@ -1,6 +1,8 @@
 import { getConsumerApiClient, getConsumerSession, type SessionLease, type SignInHandle } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { decode } from '@/lib/decode'
+import { isObjectRecord } from '@/lib/object-record'
+import { readUntil } from '@/lib/read-until'
 import { accountConnections } from './account-connections'
 import { getConsumerLoginIdentity, readTokenSubject, rememberConsumerLoginIdentity } from './login-identity'
 import { authReplySchema, type AuthReply } from './sign-in-decode'
@@ -40,6 +42,10 @@ function armWelcomeReward(userId: string, auth: AuthReply, handle: SignInHandle,
   accountConnections.welcomeReward?.arm({
     userId,
     isCurrent: () => lease.isCurrent() && captureConsumerScope() === scope && isSameUser(),
-    read: async () => (await getConsumerApiClient().request('/api/v1/points/rewards/registration-welcome')).data,
+    // There is one, as the sign-in has told: "none" is older.
+    read: () => readUntil(readReward, (reward) => !isObjectRecord(reward) || reward.state !== 'none'),
   })
 }
+
+const readReward = async (): Promise<unknown> =>
+  (await getConsumerApiClient().request('/api/v1/points/rewards/registration-welcome')).data
