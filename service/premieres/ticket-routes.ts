@@ -77,13 +77,15 @@ const STATUS_TEXTS = {
   cancelled: '已取消',
 }
 
+const OTHER_LABELS = { detail: '查看详情', unavailable: '首映已开始，预约已截止', reserve: '预约观礼' }
+
 function describeDetail(evening: Evening, person: Person | undefined): Reply<typeof publicDetailSchema> {
   const nowMs = Date.now()
   const { premiereId, drama, title, startsAtMs } = evening
   const { state } = placeAt(evening, nowMs)
   const ticket = person && ticketOf(evening, person)
   const step = ticket && nextStep(evening, ticket, nowMs)
-  const action = step?.entryAction ?? (state === 'ended' || state === 'cancelled' ? 'detail' : 'reserve')
+  const other = state === 'ended' || state === 'cancelled' ? 'detail' : state === 'live' ? 'unavailable' : 'reserve'
   return {
     premiereId,
     dramaId: dramaAssetIdOf(drama),
@@ -94,8 +96,8 @@ function describeDetail(evening: Evening, person: Person | undefined): Reply<typ
     startsAt: isoTime(startsAtMs),
     state,
     publicStatusText: STATUS_TEXTS[state],
-    viewerEntryAction: action,
-    viewerEntryLabel: step?.entryLabel ?? '预约观礼',
+    viewerEntryAction: step?.entryAction ?? other,
+    viewerEntryLabel: step?.entryLabel ?? OTHER_LABELS[other],
     replayReleaseId: null,
   }
 }

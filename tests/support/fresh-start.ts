@@ -1,12 +1,15 @@
 import { afterAll, beforeAll, vi } from 'vitest'
+import { copies } from '@/api/own-changes'
 import './patience'
+
+// Posed servers know at once of every change.
+beforeAll(() => void (copies.lagMs = 0))
 
 // The files that a worker runs share one window and one set of modules. Each finds them as if the app had just been
 // installed, also if the file before it has left something open. The local service's tests have no window.
 if (typeof window !== 'undefined') {
   const { enableAutoUnmount } = await import('@vue/test-utils')
   const { getConsumerSession } = await import('@/api/consumer-auth')
-  const { copies } = await import('@/api/own-changes')
   const { getAccountState } = await import('@/features/account/account-state')
   const { takePendingDeepLink } = await import('@/features/account/pending-deep-link')
   const { createSmsCooldowns, smsWaits } = await import('@/features/account/sms-cooldowns')
@@ -25,8 +28,6 @@ if (typeof window !== 'undefined') {
   document.getAnimations = () => []
 
   beforeAll(() => {
-    // Posed servers know at once of every change.
-    copies.lagMs = 0
     getConsumerSession().clearSession({ notify: false })
     getAccountState().logout()
     // Some stores sign in again the person whom the session still names, from their first use on. Here it is always so, whether a

@@ -1,3 +1,4 @@
+import { isRefusal } from '@/api/api-client-error'
 import { createListeners } from '@/lib/listeners'
 import { monotonicNowMs } from '@/platform/clock'
 import { createAvatarRestorer, type CommentAvatars } from './live/comment-avatars'
@@ -18,6 +19,7 @@ import { fetchObservedSnapshot, readStableLiveState } from './live/stable-read'
 const LOOK_MS = 3000
 /** Events are a reason to look, but in a lively premiere they come by the dozen. */
 const EVENT_LOOK_MS = 1000
+const TURNED_AWAY = '这场首映礼暂不对你开放'
 const UNSTABLE = '首映礼服务端快照在有限读取内不稳定'
 
 type Wish = 'nothing' | 'snapshot' | 'program'
@@ -100,8 +102,10 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentA
       try {
         await (needsProgram ? readProgram(own) : readSnapshot(own))
         if (own === visit && state.connected) listen(own)
-      } catch {
-        if (own === visit && needsProgram) publish({ message: failureText() })
+      } catch (error) {
+        const isTurnedAway = !state.connected && isRefusal(error)
+        if (own === visit && needsProgram)
+          publish({ message: isTurnedAway ? TURNED_AWAY : failureText(), isTurnedAway })
       }
     }
   }

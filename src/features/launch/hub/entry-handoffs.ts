@@ -81,9 +81,9 @@ export async function preloadPremiereTheater(visit: TicketVisit): Promise<Theate
   if (!liveState) return refuse(NOT_READY, true)
   const scene = sceneForLiveState(liveState)
   if (scene === 'unavailable' || liveState.premiereId !== premiereId) {
-    const { connected, message, serverState } = liveState
+    const { connected, message, serverState, isTurnedAway } = liveState
     const reason = connected ? CLOSED_REASONS[serverState] : message
-    return refuse(reason || '放映厅尚未准备好，请稍后重试', !connected)
+    return refuse(reason || '放映厅尚未准备好，请稍后重试', !connected && !isTurnedAway)
   }
   const entry = { premiereId, ticketId, ticket, isCurrent, liveState }
   // Authors read their own state in the room.

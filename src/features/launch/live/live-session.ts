@@ -60,6 +60,8 @@ export interface LiveSessionState extends Readonly<FromSnapshot> {
   readonly transport: 'sse' | 'polling' | null
   /** What the status line says; null when all is well. */
   readonly message: string | null
+  /** The server has said no to whoever wanted to follow the premiere. */
+  readonly isTurnedAway?: boolean
   readonly creatorAggregate?: CreatorAggregate
 }
 

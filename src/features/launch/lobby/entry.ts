@@ -1,6 +1,7 @@
 import type { ShallowRef } from 'vue'
 import { pause } from '@/lib/pause'
 import { monotonicNowMs } from '@/platform/clock'
+import { topPage } from '@/platform/page-host'
 import { dropPreloadedTheaterEntry } from '../hub/entry-handoffs'
 import { openTicketRoom, takeTicketStep } from '../hub/ticket-road'
 import { fetchPremiereTicketRecord, isRetryableNetworkFailure } from '../premiere-entry-api'
@@ -64,7 +65,12 @@ export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptio
   let running: { ask: LobbyAsk; stop: AbortController; done: Promise<void> } | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   let isAwake = true
+  /** The page on which the wish to go in was made. */
+  let hallId: string | undefined
   let isOver = false
+
+  /** Nobody is carried off from another page that they have opened meanwhile. A hidden app still counts. */
+  const isOnTop = (): boolean => topPage()?.id === hallId
 
   async function askTicket(signal: AbortSignal): Promise<Outcome> {
     const result = await fetchPremiereTicketRecord({ premiereId, ticketId, signal })
@@ -127,8 +133,10 @@ export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptio
     const { fromProfile } = visit
     const requestedRole = fromProfile ? 'viewer' : undefined
     const seated = { premiereId, ticketId, ticket, fromProfile, requestedRole, isCurrent: isViewer }
-    const opening = await openTicketRoom(seated, () => !isOver)
+    const opening = await openTicketRoom(seated, () => !isOver && isOnTop())
     if (opening.ok) return stayWith(null)
+    // The wish stands until somebody is back in the hall.
+    if (!isOnTop()) return (now) => now
     return opening.isLost ? askLater(NO_NETWORK) : stayWith(opening.message)
   }
 
@@ -143,6 +151,7 @@ export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptio
     clearTimeout(timer)
     const next = isOver ? null : nextAsk(facts.value)
     const isWish = next?.ask === 'seat' || next?.ask === 'room'
+    if (next?.ask === 'room' && !isOnTop()) return
     if (!next || (running && !(isWish && running.ask === 'ticket')) || !(isAwake || isWish)) return
     // A wish doesn't wait for a read.
     running?.stop.abort()
@@ -171,7 +180,10 @@ export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptio
 
   return {
     start: decide,
-    wish: () => change({ wantsIn: true, refused: false, notBeforeMs: 0, message: null }),
+    wish(): void {
+      hallId = topPage()?.id
+      change({ wantsIn: true, refused: false, notBeforeMs: 0, message: null })
+    },
     /** Nothing is asked while nobody looks, but a wish goes on. */
     sleep(): void {
       isAwake = false
