@@ -6,7 +6,7 @@ import { nextTick, ref } from 'vue'
 import { openOwnPhone, type OwnPhone } from '../../../tests/support/own-phone'
 import { getAccountState } from './account-state'
 import { createKeptWords, forgetOldWords } from './kept-words'
-import { useKeptText } from './use-kept-text'
+import { useKeptText } from './use-kept-words'
 
 let phone: OwnPhone
 beforeEach(async () => void (phone = await openOwnPhone()))

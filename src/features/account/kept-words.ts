@@ -12,6 +12,11 @@ export interface KeptWords<Words> {
   forget(place?: string): void
   /** Where they were writing. */
   places(): string[]
+  /**
+   * Call it before you send what is kept here. What is given forgets it once it has arrived, for its writer, whoever is signed in
+   * by then. What was changed meanwhile stays.
+   */
+  beginSending(place?: string): () => void
 }
 
 const PREFIX = 'lumo.words.'
@@ -30,16 +35,13 @@ function readNote(key: string) {
  * phone, until they have sent it, have thrown it away or sign out, and for 30 days at most. Never keep passwords, codes, numbers of
  * cards and papers, or other people's words.
  */
-export function createKeptWords<Schema extends v.GenericSchema>(
-  field: string,
-  schema: Schema,
-): KeptWords<v.InferOutput<Schema>> {
+export function createKeptWords<Words>(field: string, schema: v.GenericSchema<unknown, Words>): KeptWords<Words> {
   /** Empty when nobody is signed in. */
   function readPrefix(): string {
     const accountId = getAccountState().getAccountId()
     return accountId ? `${prefixOf(accountId)}${field}:` : ''
   }
-  function read(place = ''): v.InferOutput<Schema> | undefined {
+  function read(place = ''): Words | undefined {
     const prefix = readPrefix()
     const note = prefix ? readNote(prefix + place) : undefined
     return note && (decodeOrNull(schema, note.words) ?? undefined)
@@ -60,6 +62,12 @@ export function createKeptWords<Schema extends v.GenericSchema>(
       const keys = prefix ? steadyStorage.keys().filter((key) => key.startsWith(prefix)) : []
       return keys.map((key) => key.slice(prefix.length)).filter((place) => read(place) !== undefined)
     },
+    beginSending(place = '') {
+      const key = readPrefix() && readPrefix() + place
+      const readText = (): string => JSON.stringify(readNote(key)?.words ?? null)
+      const sent = readText()
+      return () => void (readText() === sent && steadyStorage.remove(key))
+    },
   }
 }
 
@@ -76,7 +84,7 @@ export function forgetOldWords(): void {
 whenIdle(forgetOldWords)
 
 /** The same in memory, for what isn't written to the phone yet. It goes once its owner signs out. */
-export function createRememberedWords<Words>(): Omit<KeptWords<Words>, 'places'> {
+export function createRememberedWords<Words>(): Omit<KeptWords<Words>, 'places' | 'beginSending'> {
   const account = getAccountState()
   const kept = new Map<string, Words>()
   const keyOf = (place: string): string => JSON.stringify([account.getAccountId(), place])

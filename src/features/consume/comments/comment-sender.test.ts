@@ -23,7 +23,10 @@ beforeEach(() => {
   const { calls } = openCommentServer(({ method }) => replies[method] ?? 'lost')
   asked = () => calls.splice(0).map(({ method }) => method)
 })
-afterEach(signOut)
+afterEach(() => {
+  signOut()
+  window.localStorage.clear()
+})
 
 it('finds a comment whose answer was lost', async () => {
   replies.GET = mine(own({ releaseId: 'r2' }), own())
@@ -56,6 +59,16 @@ it('looks for the first one before the same text is sent again', async () => {
   expect(await send(comment)).toMatchObject({ ok: true, commentId: 'c9' })
   expect(asked()).toEqual(['GET'])
   vi.useRealTimers()
+})
+
+it('looks for it also after the app was closed while it was on its way', async () => {
+  await createCommentSender()(comment)
+  asked()
+  replies.GET = mine(own())
+  expect(await createCommentSender()(comment)).toMatchObject({ ok: true, commentId: 'c9' })
+  expect(asked()).toEqual(['GET'])
+  replies.POST = { data: { commentId: 'c10', state: 'visible' } }
+  expect(await createCommentSender()(comment)).toMatchObject({ commentId: 'c10' })
 })
 
 it('sends it again when the server can not say what has arrived', async () => {

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { apiErrorCodeOf, failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { getAccountState } from '@/features/account/account-state'
+import { createKeptWords } from '@/features/account/kept-words'
 import { commentFailure } from './comment-failures'
 import { noteLastComment } from './last-comment'
 import { postComment, type NewComment, type PostCommentResult, type PostedComment } from './comment-service'
@@ -10,10 +10,18 @@ const LOOK_UP_TIMEOUT_MS = 6000
 /** The server may cut its times to whole seconds. */
 const ROUNDING_MS = 1000
 
-interface Attempt extends NewComment {
-  sentAtMs: number
-  session: number
-}
+/** Nobody knows yet whether it has arrived. It outlives the app, which may be closed while a comment is on its way. */
+const attemptSchema = v.object({
+  releaseId: v.string(),
+  body: v.string(),
+  parentId: v.nullish(v.string()),
+  sentAtMs: v.number(),
+})
+type Attempt = v.InferOutput<typeof attemptSchema>
+
+/** One for each place where a comment can stand. */
+const attempts = createKeptWords('comment-attempt', attemptSchema)
+const placeOf = ({ kind, releaseId, parentId }: NewComment): string => [kind, releaseId, parentId ?? ''].join(' ')
 
 /** Only what is needed to recognise a comment. */
 export const ownCommentsSchema = v.object({
@@ -37,15 +45,7 @@ export const ownCommentsSchema = v.object({
  * stars that have arrived.
  */
 export function createCommentSender(): (comment: NewComment) => Promise<PostCommentResult> {
-  let unconfirmed: Attempt | undefined
   const confirmedIds = new Set<string>()
-
-  function confirm(comment: NewComment, posted: PostedComment): PostedComment {
-    noteLastComment(comment, posted)
-    unconfirmed = undefined
-    confirmedIds.add(posted.commentId)
-    return posted
-  }
 
   /** Undefined: not there. Throws when the server can't be asked. */
   async function findArrived({ releaseId, body, parentId, sentAtMs }: Attempt): Promise<PostedComment | undefined> {
@@ -66,22 +66,35 @@ export function createCommentSender(): (comment: NewComment) => Promise<PostComm
   }
 
   return async (comment) => {
-    const attempt = { ...comment, sentAtMs: Date.now(), session: getAccountState().getSessionGeneration() }
-    const earlier = unconfirmed && isSame(unconfirmed, attempt) ? unconfirmed : undefined
+    const { releaseId, body, parentId } = comment
+    const place = placeOf(comment)
+    const last = attempts.read(place)
+    const earlier = last?.body === body ? last : undefined
+    const attempt = earlier ?? { releaseId, body, parentId, sentAtMs: Date.now() }
+    attempts.keep(attempt, place)
+    const forgetAttempt = attempts.beginSending(place)
+    const confirm = (posted: PostedComment): PostedComment => {
+      forgetAttempt()
+      noteLastComment(comment, posted)
+      confirmedIds.add(posted.commentId)
+      return posted
+    }
     try {
       const arrived = earlier && (await findArrived(earlier))
-      if (arrived) return confirm(comment, arrived)
+      if (arrived) return confirm(arrived)
     } catch (error) {
       // A server that answers, but can't tell, must not keep the text from being sent for ever.
       if (!hasAnswered(error)) return NOT_HEARD
     }
     const result = await postComment(comment)
-    if (result.ok) return confirm(comment, { ...result, rating: result.rating ?? comment.rating ?? null })
-    if (!result.isUnheard) return result
-    unconfirmed = earlier ?? attempt
+    if (result.ok) return confirm({ ...result, rating: result.rating ?? comment.rating ?? null })
+    if (!result.isUnheard) {
+      if (!earlier) forgetAttempt()
+      return result
+    }
     try {
-      const arrived = await findArrived(unconfirmed)
-      return arrived ? confirm(comment, arrived) : result
+      const arrived = await findArrived(attempt)
+      return arrived ? confirm(arrived) : result
     } catch {
       return NOT_HEARD
     }
@@ -92,9 +105,3 @@ const NOT_HEARD = commentFailure('unknown', '还不知道评论有没有发出�
 
 const hasAnswered = (error: unknown): boolean =>
   apiErrorCodeOf(error) === undefined || failureFacts(error).status !== undefined
-
-const isSame = (one: Attempt, other: Attempt): boolean =>
-  one.session === other.session &&
-  one.releaseId === other.releaseId &&
-  one.body === other.body &&
-  one.parentId === other.parentId

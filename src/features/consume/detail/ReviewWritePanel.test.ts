@@ -12,7 +12,7 @@ async function openPanel(text: string) {
   return { panel, publish: () => panel.get('form').trigger('submit') }
 }
 
-it('sends a review once, however fast it is tapped, and keeps its text until it is hidden', async () => {
+it('sends a review once, however fast it is tapped, and keeps its text', async () => {
   const { panel, publish } = await openPanel('  好看 ')
   await panel.get('[aria-label="4 星"]').trigger('click')
   await Promise.all([publish(), publish()])
@@ -24,10 +24,6 @@ it('sends a review once, however fast it is tapped, and keeps its text until it 
   expect(panel.emitted('close')).toBeUndefined()
   await panel.setProps({ submitting: false })
   expect(panel.get('textarea').element.value).toBe('  好看 ')
-
-  await panel.setProps({ visible: false })
-  await panel.setProps({ visible: true })
-  expect([panel.get('textarea').element.value, panel.find('[aria-pressed="true"]').exists()]).toEqual(['', false])
 })
 
 it('sends no review without words, but one without stars', async () => {

@@ -1,9 +1,19 @@
-/** What somebody has written about a drama. */
-export interface NewReview {
+import * as v from 'valibot'
+import { useKeptWords } from '@/features/account/use-kept-words'
+
+const newReviewSchema = v.object({
   /** Of five stars; null when none was chosen. */
-  rating: number | null
-  body: string
-}
+  rating: v.nullable(v.number()),
+  body: v.string(),
+})
+
+/** What somebody has written about a drama. */
+export type NewReview = v.InferOutput<typeof newReviewSchema>
+
+export const NO_REVIEW: NewReview = { rating: null, body: '' }
+
+/** It waits for its writer until it is published. */
+export const useReviewDraft = (releaseId: () => string) => useKeptWords('review', newReviewSchema, NO_REVIEW, releaseId)
 
 /** What its writer hears. An attempt from before may have arrived, with the stars that it had then. */
 export function describePublishedReview({ rating }: NewReview, arrivedRating: number | null): string {

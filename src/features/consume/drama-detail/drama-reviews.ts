@@ -4,7 +4,7 @@ import { showToast } from '@/platform/messages'
 import type { CommentItem, CommentStatistics } from '../comments/comment-records'
 import { createCommentSender } from '../comments/comment-sender'
 import { listComments } from '../comments/comment-service'
-import { describePublishedReview, type NewReview } from '../detail/new-review'
+import { describePublishedReview, useReviewDraft, type NewReview } from '../detail/new-review'
 import { createRequestGate } from './request-gate'
 
 const SHOWN_REVIEWS = 3
@@ -22,6 +22,7 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
   const reviews = shallowRef(NONE)
   const isLoading = ref(false)
   const message = ref('')
+  const draft = useReviewDraft(releaseId)
   const isWriting = ref(false)
   const isSubmitting = ref(false)
   const requests = createRequestGate(scope)
@@ -43,8 +44,10 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
   async function submit(review: NewReview): Promise<void> {
     if (isSubmitting.value) return
     const isCurrent = submissions.begin()
+    const forgetDraft = draft.beginSending()
     isSubmitting.value = true
     const result = await send({ releaseId: releaseId(), kind: 'drama_review', ...review })
+    if (result.ok) forgetDraft()
     if (!isCurrent()) return
     isSubmitting.value = false
     // What was written stays until it has arrived.
@@ -65,6 +68,7 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
     reviews,
     isLoading,
     message,
+    draft,
     isWriting,
     isSubmitting,
     load,

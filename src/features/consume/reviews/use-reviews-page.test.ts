@@ -41,6 +41,7 @@ afterEach(() => {
   signOut()
   messages.hideToast()
   vi.unstubAllGlobals()
+  window.localStorage.clear()
 })
 
 const settle = () => new Promise((resolve) => setTimeout(resolve, 20))
@@ -164,4 +165,21 @@ it('lets a guest who becomes known write on, and keeps nothing of somebody who l
   expect([page.ids(), page.isWriting.value, page.isSubmitting.value]).toEqual([[], false, false])
   await submission
   expect(messages.state.toast).toBeFalsy()
+})
+
+it('lets a review wait until it has arrived, also when its page is left before that', async () => {
+  signIn()
+  const written = { rating: 5, body: '好看' }
+  const left = await open()
+  left.draft.value = written
+  const other = openPageSetup(useReviewsPage, { releaseId: 'r2' })
+  const again = await open()
+  expect([other.result.draft.value.body, again.draft.value]).toEqual(['', written])
+  await again.submit(written)
+  expect(again.draft.value).toEqual(written)
+  answers.post = { data: { commentId: 'new', state: 'visible' } }
+  const submission = again.submit(written)
+  closePageSetups()
+  await submission
+  expect((await open()).draft.value.body).toBe('')
 })

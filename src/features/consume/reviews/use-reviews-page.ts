@@ -1,10 +1,10 @@
-import { computed, ref, watch } from 'vue'
+import { computed, reactive, ref, watch } from 'vue'
 import { useVisitor } from '@/features/account/use-visitor'
 import { showToast } from '@/platform/messages'
 import { goBackOrSwitchTab, onLoad } from '@/platform/page-host'
 import { createCommentSender } from '../comments/comment-sender'
 import { useFocusCommentLocator } from '../comments/focus-comment-locator'
-import { describePublishedReview, type NewReview } from '../detail/new-review'
+import { describePublishedReview, useReviewDraft, type NewReview } from '../detail/new-review'
 import { useReviewList } from './review-list'
 import { useOwnReview } from './use-own-review'
 
@@ -12,12 +12,13 @@ const HOME = '/pages/consume/home'
 
 /** The page with all reviews of a drama. Call it in the page's setup. */
 export function useReviewsPage() {
-  const source = { releaseId: '', focusId: '' }
+  const source = reactive({ releaseId: '', focusId: '' })
   const releaseId = (): string => source.releaseId
   const reviews = useReviewList(releaseId, reset)
   const own = useOwnReview(releaseId)
   const focus = useFocusCommentLocator(reset)
   const send = createCommentSender()
+  const draft = useReviewDraft(releaseId)
   const isWriting = ref(false)
   const isSubmitting = ref(false)
   const { list, isLoading } = reviews
@@ -84,8 +85,10 @@ export function useReviewsPage() {
   async function submit(review: NewReview): Promise<void> {
     if (isSubmitting.value) return
     const isStillThere = visitor.capture()
+    const forgetDraft = draft.beginSending()
     isSubmitting.value = true
     const result = await send({ releaseId: source.releaseId, kind: 'drama_review', ...review })
+    if (result.ok) forgetDraft()
     if (!isStillThere()) return
     isSubmitting.value = false
     // What was written stays until it has arrived.
@@ -106,6 +109,7 @@ export function useReviewsPage() {
     focus,
     focusReview,
     shownReviews,
+    draft,
     isWriting,
     isSubmitting,
     submit,
