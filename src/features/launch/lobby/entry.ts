@@ -66,7 +66,7 @@ export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptio
   let timer: ReturnType<typeof setTimeout> | undefined
   let isAwake = true
   /** The page on which the wish to go in was made. */
-  let hallId: string | undefined
+  let hallId: number | undefined
   let isOver = false
 
   /** Nobody is carried off from another page that they have opened meanwhile. A hidden app still counts. */
