@@ -16,9 +16,7 @@ const ON_ITS_OWN = null
  */
 const SUBJECTS: readonly (readonly [subject: string | null, ...paths: string[]])[] = [
   // The live evening.
-  [ON_ITS_OWN, 'premieres/*/live-events', 'premieres/*/live-snapshot', 'premieres/*/danmaku', 'premieres/*/assists'],
-  [ON_ITS_OWN, 'premieres/*/program', 'premieres/*/program-items', 'premieres/*/resume', 'premieres/*/poster'],
-  [ON_ITS_OWN, 'premieres/*/poster-share-events', 'premieres/*/live-share', 'premieres/*/credits-music'],
+  [ON_ITS_OWN, 'premieres/*/(live.*|program.*|poster.*|danmaku|assists|resume|credits-music)'],
   ['premieres', 'premieres', 'premiere-hub', 'premiere-slots'],
   ['people', 'comments/block-author', 'privacy/blacklist', 'profiles', 'relationships', 'friend-requests'],
   ['works', 'novels', 'dramas', 'creator', 'promo-videos', 'releases/*/delist', 'creation/story-inbox'],
@@ -78,23 +76,4 @@ export function lagLeftMs(path: string): number {
 export function waitForOwnChange(path: string): Promise<void> | undefined {
   const lagMs = lagLeftMs(path)
   return lagMs > 0 ? pause(lagMs) : undefined
-}
-
-/**
- * For a read that follows a change and can tell whether it knows of it: asks at once, and takes the answer if it does. If not,
- * it asks again when every copy knows.
- */
-export async function readAfterChange<Reading>(
-  path: string,
-  read: (options: { mayBeOlder?: boolean }) => Promise<Reading>,
-  knowsOfIt: (reading: Reading) => boolean,
-): Promise<Reading> {
-  if (lagLeftMs(path) === 0) return read({})
-  try {
-    const reading = await read({ mayBeOlder: true })
-    if (knowsOfIt(reading)) return reading
-  } catch {
-    // What is new may not be found yet.
-  }
-  return read({})
 }

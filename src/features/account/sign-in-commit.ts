@@ -2,7 +2,6 @@ import { getConsumerApiClient, getConsumerSession, type SessionLease, type SignI
 import { captureConsumerScope } from '@/api/service-runtime'
 import { decode } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { readUntil } from '@/lib/read-until'
 import { accountConnections } from './account-connections'
 import { getConsumerLoginIdentity, readTokenSubject, rememberConsumerLoginIdentity } from './login-identity'
 import { authReplySchema, type AuthReply } from './sign-in-decode'
@@ -43,7 +42,10 @@ function armWelcomeReward(userId: string, auth: AuthReply, handle: SignInHandle,
     userId,
     isCurrent: () => lease.isCurrent() && captureConsumerScope() === scope && isSameUser(),
     // There is one, as the sign-in has told: "none" is older.
-    read: () => readUntil(readReward, (reward) => !isObjectRecord(reward) || reward.state !== 'none'),
+    async read() {
+      const { readUntil } = await import('@/lib/read-until')
+      return readUntil(readReward, (reward) => !isObjectRecord(reward) || reward.state !== 'none')
+    },
   })
 }
 

@@ -1,6 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { HeaderLookup } from '@/api/api-client-error'
-import { readAfterChange } from '@/api/own-changes'
+import { readAfterChange } from '@/api/read-after-change'
 import type { ApiRequestOptions, ApiResponse } from '@/api/request-client'
 import type { ReadOptions } from '@/api/request-types'
 import { decodeOrNull } from '@/lib/decode'

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/own-changes'
+import { readAfterChange } from '@/api/read-after-change'
 import { isWrittenBy, onPersonBlocked, type BlockedPerson } from '@/features/support/blocked-people'
 import { filledTrimmed } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'

@@ -1,5 +1,5 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/own-changes'
+import { readAfterChange } from '@/api/read-after-change'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { isFilled } from '@/lib/text-values'

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/own-changes'
+import { readAfterChange } from '@/api/read-after-change'
 import { filled, instant } from '@/lib/decode'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'

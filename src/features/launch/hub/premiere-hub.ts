@@ -1,5 +1,5 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/own-changes'
+import { readAfterChange } from '@/api/read-after-change'
 import { withQuery } from '@/lib/query'
 import { hasLastReservation } from '../tickets/last-reservation'
 import { isAbortedRequest, launchFailure, type LaunchResult } from '../wire-rules'

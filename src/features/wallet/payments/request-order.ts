@@ -1,5 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { changedAtMs, readAfterChange } from '@/api/own-changes'
+import { changedAtMs } from '@/api/own-changes'
+import { readAfterChange } from '@/api/read-after-change'
 import type { ApiRequestOptions, ApiResponse } from '@/api/request-client'
 import { isObjectRecord } from '@/lib/object-record'
 import { monotonicNowMs } from '@/platform/clock'

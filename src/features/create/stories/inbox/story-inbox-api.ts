@@ -1,5 +1,5 @@
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/own-changes'
+import { readAfterChange } from '@/api/read-after-change'
 import type { ApiRequestOptions, RequestClient } from '@/api/request-client'
 import { uploadInSession } from '@/api/uploads/send-in-session'
 import { isObjectRecord } from '@/lib/object-record'

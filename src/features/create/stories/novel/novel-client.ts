@@ -1,7 +1,7 @@
 import type * as v from 'valibot'
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/own-changes'
+import { readAfterChange } from '@/api/read-after-change'
 import type { ApiRequestOptions, ReadOptions } from '@/api/request-types'
 import { decodeOrNull } from '@/lib/decode'
 import { hasLastStoryChange } from './last-story-change'
