@@ -5,8 +5,10 @@ export async function buyPoints(page: Page, points: string): Promise<void> {
   const named = (name: string | RegExp) => page.getByRole('button', { name })
   await page.getByRole('radio', { name: `${points} 积分` }).tap()
   await named(/^(确认支付|通过 App Store 购买) ?¥/).tap()
+  // The page may also tell of an earlier purchase that its points have arrived.
+  const arrived = page.getByText('积分已到账', { exact: true })
   const byWallet = page.getByRole('dialog', { name: '选择支付方式' }).getByRole('button', { name: '确认支付' })
-  await byWallet.or(page.getByText('积分已到账')).first().waitFor()
+  await byWallet.or(arrived).first().waitFor()
   if (await byWallet.isVisible()) await byWallet.tap()
-  await page.getByText('积分已到账').waitFor()
+  await arrived.waitFor()
 }
