@@ -1,4 +1,5 @@
 import { interviewErrorCode, interviewErrorStatus } from '../invitation/interview-failure'
+import { forgetDraft } from './kept-answers'
 import { isSelfAnswerReceipt, refusalText, type SelfAnswerDraft } from './self-answer-draft'
 import type { SelfAnswer, SelfAnswerSubmission } from './self-answer-records'
 import type { SelfAnswersClient } from './self-answers-client'
@@ -77,7 +78,8 @@ export function createSelfAnswerDelivery(core: SelfInterviewCore, client: SelfAn
     }
   }
 
-  function accept({ interviewId, draft }: Target, answer: SelfAnswer): void {
+  function accept({ interviewId, questionId, draft }: Target, answer: SelfAnswer): void {
+    forgetDraft(interviewId, questionId)
     core.memory.remember(answer)
     draft.text = answer.text ?? ''
     settle(draft, '这一题的回答已提交。', answer.revision)
@@ -113,8 +115,10 @@ export function createSelfAnswerDelivery(core: SelfInterviewCore, client: SelfAn
     if (!isCurrent()) return
     const question = questions.find((one) => one.questionId === questionId)
     const answer = question?.answer
-    if (isSelfAnswerReceipt(answer, pending)) settle(draft, '已核对，这一题的回答已提交。', answer.revision)
-    else draft.message = '尚未确认本次提交结果，请继续核对；不会自动再次提交。'
+    if (isSelfAnswerReceipt(answer, pending)) {
+      forgetDraft(interviewId, questionId)
+      settle(draft, '已核对，这一题的回答已提交。', answer.revision)
+    } else draft.message = '尚未确认本次提交结果，请继续核对；不会自动再次提交。'
     if (answer) core.memory.remember(answer)
     const { interview } = core.view()
     if (!question || interview?.interviewId !== interviewId) return

@@ -1,5 +1,6 @@
 import { interviewErrorStatus } from '../invitation/interview-failure'
 import { createSelfAnswerDelivery } from './self-answer-delivery'
+import { keepDraft } from './kept-answers'
 import type { SelfAnswerDraft } from './self-answer-draft'
 import type { SelfAnswersClient } from './self-answers-client'
 import { createSelfInterviewCore, isAccessLost, type SelfInterviewView, type SessionScope } from './self-interview-core'
@@ -55,10 +56,11 @@ export function createSelfInterviewController(
 
   /** Not while an answer is on its way. */
   function changeDraft(changes: Partial<SelfAnswerDraft>): void {
-    const { drafts, activeQuestionId } = core.view()
+    const { interview, drafts, activeQuestionId } = core.view()
     const draft = drafts.get(activeQuestionId)
-    if (!draft || draft.busy || draft.pending) return
+    if (!interview || !draft || draft.busy || draft.pending) return
     Object.assign(draft, changes)
+    if (changes.text !== undefined) keepDraft(interview.interviewId, activeQuestionId, draft)
     changed()
   }
 

@@ -1,4 +1,5 @@
-import { createDraft, followAnswer, type SelfAnswerDraft } from './self-answer-draft'
+import { takeUpDraft } from './kept-answers'
+import { followAnswer, type SelfAnswerDraft } from './self-answer-draft'
 import { createSelfAnswerMemory } from './self-answer-memory'
 import type { SelfInterview, SelfInterviewSummary } from './self-answer-records'
 
@@ -99,7 +100,7 @@ export function createSelfInterviewCore(readScope: () => SessionScope, changed: 
       for (const { questionId, answer } of questions) {
         const draft = own.get(questionId)
         if (draft) followAnswer(draft, answer)
-        else own.set(questionId, createDraft(answer))
+        else own.set(questionId, takeUpDraft(interviewId, questionId, answer))
       }
       const isStillAsked = questions.some(({ questionId }) => questionId === view.activeQuestionId)
       const activeQuestionId = isStillAsked ? view.activeQuestionId : (questions[0]?.questionId ?? '')

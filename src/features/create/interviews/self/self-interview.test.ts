@@ -118,7 +118,7 @@ it('knows its own answer again when the phone has sent it twice', async () => {
   expect(page.draft()).toMatchObject({ text: TOLD, revision: 1, pending: null, message: '这一题的回答已提交。' })
 })
 
-it('keeps drafts while another interview is looked at, and forgets them with the session', async () => {
+it('keeps drafts while another interview is looked at, and when the app is closed', async () => {
   const page = await open()
   page.edit(TOLD)
   await page.load('interview-night-train')
@@ -126,8 +126,20 @@ it('keeps drafts while another interview is looked at, and forgets them with the
   await page.load(UMBRELLA)
   expect(page.draft()?.text).toBe(TOLD)
   page.reset()
-  await page.load(UMBRELLA)
-  expect(page.draft()?.text).toBe('')
+  expect((await open()).draft()).toMatchObject({ text: TOLD, message: '' })
+})
+
+it('asks again whether an answer from before still fits, once there is another one', async () => {
+  const page = await open()
+  page.edit(TOLD)
+  page.reset()
+  const other = await open()
+  await other.tell('先到的')
+  expect((await open()).draft()?.text).toBe('先到的')
+  await order({ ...PUT, does: 'drop-answer' })
+  await order({ ...READ, does: 'drop-request' })
+  await other.tell(TOLD)
+  expect((await open()).draft()).toMatchObject({ text: TOLD, revision: 2, message: '', pending: null })
 })
 
 it('keeps the interview on the screen when it can only not be read anew', async () => {

@@ -8,7 +8,7 @@ import { createSelfAnswersClient } from './self-answers-client'
 import { createSelfInterviewController } from './self-interview-controller'
 import { emptySelfInterviewView } from './self-interview-core'
 
-/** The page on which authors answer their own interviews. What they type lives as long as the page. */
+/** The page on which authors answer their own interviews. What they type waits for them on the phone. */
 export function useSelfInterviewPage() {
   const account = getAccountState()
   const view = shallowRef(emptySelfInterviewView())

@@ -1,0 +1,43 @@
+import { expect, it } from 'vitest'
+import { openApp, type OpenedApp } from './support/app'
+
+const DRAMA = '/pages/consume/drama-detail?releaseId=drama-umbrella'
+const INTERVIEW = '/pages/create/interview?interviewId=interview-umbrella'
+const REVIEW = '红伞撑开的那一刻，我就知道值了。'
+const ANSWER = '是外公从供销社换来的。'
+
+/** Where somebody was writing when the phone closed the app. */
+async function openFields(as: string, sameAs?: OpenedApp) {
+  const drama = await openApp({ as, sameAs, path: DRAMA })
+  await drama.page.getByRole('tab', { name: '剧评' }).tap()
+  await drama.page.getByRole('button', { name: '写剧评' }).tap()
+  const interview = await openApp({ as, sameAs: drama, path: INTERVIEW })
+  return {
+    drama,
+    review: drama.page.getByRole('textbox', { name: '剧评内容' }),
+    answer: interview.page.getByRole('textbox', { name: '本人的文字回答' }),
+    async close(): Promise<void> {
+      await drama.page.close()
+      await interview.page.close()
+    },
+  }
+}
+
+it('has a review and an answer again after the app was closed, for nobody but their writer', async () => {
+  const first = await openFields('linwan')
+  await first.review.fill(REVIEW)
+  await first.answer.fill(ANSWER)
+  await first.close()
+
+  const other = await openFields('chenmo', first.drama)
+  expect(await other.review.inputValue()).toBe('')
+  expect(await other.drama.page.evaluate((text) => document.body.innerText.includes(text), REVIEW)).toBe(false)
+  await other.close()
+
+  const again = await openFields('linwan', first.drama)
+  expect([await again.review.inputValue(), await again.answer.inputValue()]).toEqual([REVIEW, ANSWER])
+  await again.drama.page.getByRole('button', { name: '发表剧评' }).tap()
+  await again.drama.page.getByText('剧评已发布').waitFor()
+  await again.drama.page.getByRole('button', { name: '写剧评' }).tap()
+  expect(await again.review.inputValue()).toBe('')
+})
