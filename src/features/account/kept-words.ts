@@ -30,6 +30,14 @@ function readNote(key: string) {
   return note && Date.now() - note.keptAt < KEPT_MS ? note : undefined
 }
 
+let isTidy = false
+
+/** With the first field that somebody comes to. */
+function tidyOnce(): void {
+  if (!isTidy) whenIdle(forgetOldWords)
+  isTidy = true
+}
+
 /**
  * Phones close apps at any moment, and sessions end in the middle of a sentence. What somebody was writing waits for them on the
  * phone, until they have sent it, have thrown it away or sign out, and for 30 days at most. Never keep passwords, codes, numbers of
@@ -39,6 +47,7 @@ export function createKeptWords<Words>(field: string, schema: v.GenericSchema<un
   /** Empty when nobody is signed in. */
   function readPrefix(): string {
     const accountId = getAccountState().getAccountId()
+    if (accountId) tidyOnce()
     return accountId ? `${prefixOf(accountId)}${field}:` : ''
   }
   function read(place = ''): Words | undefined {
@@ -80,8 +89,6 @@ export function forgetAllWords(accountId: string): void {
 export function forgetOldWords(): void {
   for (const key of steadyStorage.keys()) if (key.startsWith(PREFIX) && !readNote(key)) steadyStorage.remove(key)
 }
-
-whenIdle(forgetOldWords)
 
 /** The same in memory, for what isn't written to the phone yet. It goes once its owner signs out. */
 export function createRememberedWords<Words>(): Omit<KeptWords<Words>, 'places' | 'beginSending'> {
