@@ -49,6 +49,8 @@ export function createDirectionLoop(
   let latestRead = 0
   /** The server has seen a story in what was told, and somebody may still be told that there is none. */
   let isAwaited = false
+  /** It has seen it in what was said here, in this very visit. */
+  let isAfterTurn = (): boolean => false
 
   /** Without an id, the one of this talk. A read that fails changes nothing. */
   async function read(loopId?: string): Promise<void> {
@@ -57,13 +59,14 @@ export function createDirectionLoop(
     const isCurrent = (): boolean => own === latestRead && isSameVisit()
     const isNews = (next: CreationLoop | null): boolean =>
       next !== null && (next.id !== loop.value?.id || next.stateVersion !== loop.value.stateVersion)
-    const isAfterTurn = isAwaited
+    const comesOfTurn = isAfterTurn()
     const found = await readUntil(
-      () => (loopId ? readLoopById(api, loopId) : findOwn(isAfterTurn)),
+      () => (loopId ? readLoopById(api, loopId) : findOwn(comesOfTurn)),
       (reading) => !isAwaited || !isCurrent() || (reading.status === 'found' && isNews(reading.loop)),
     )
     if (!isCurrent()) return
     isAwaited = false
+    isAfterTurn = () => false
     if (found.status === 'unknown') return
     loop.value = found.status === 'found' ? found.loop : null
   }
@@ -122,15 +125,17 @@ export function createDirectionLoop(
     isBusy: committing.isBusy,
     releaseStale: committing.releaseStale,
     read,
-    /** Something new is there to be read. */
-    readNews(): Promise<void> {
+    /** Something new is there to be read: by what was said here, or else perhaps in another talk. */
+    readNews({ wasSaidHere = true } = {}): Promise<void> {
       isAwaited = true
+      if (wasSaidHere) isAfterTurn = talk.captureVisit()
       return read()
     },
     commit,
     forget(): void {
       latestRead += 1
       isAwaited = false
+      isAfterTurn = () => false
       loop.value = null
     },
   }

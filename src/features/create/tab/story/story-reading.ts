@@ -75,7 +75,9 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
   const listeners: Listeners = {
     onAssessment(assessment) {
       if (assessment) {
-        void (isEnough(assessment) ? direction.readNews() : direction.read())
+        // A chat that is being read tells what was said at any time.
+        const wasSaidHere = conversation.restoreState.value === 'ready'
+        void (isEnough(assessment) ? direction.readNews({ wasSaidHere }) : direction.read())
         void state.refresh()
       } else if (conversation.restoreState.value === 'ready') void readProgress()
     },
