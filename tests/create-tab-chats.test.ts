@@ -82,3 +82,29 @@ it('takes the first words of a new chat without a network, shows them at once af
   await expect.poll(() => countOnServer('他不爱说话。')).toBe(1)
   expect(await countOnServer('从前有个修伞的人。')).toBe(1)
 })
+
+it('loses no letter of what somebody types on after "发送", and sends none twice, however slow the server is', async () => {
+  const { page, service, field, rows, say, countOnServer } = await openWithChats()
+  await service.call('POST', '/dev/interviewer', { pace: 0.3 })
+  await page.locator('.chat-row').last().waitFor()
+  await service.fail({ path: '/api/v1/creation/*', method: 'POST', does: 'answer-late', delayMs: 1500 })
+  await say('伞骨是竹子的。')
+  const more = '他说竹子会记得手的温度。'
+  await field.pressSequentially(more, { delay: 200 })
+  expect(await field.inputValue()).toBe(more)
+  await service.clearFaults()
+  // It waits for the reply, and then leaves as it was typed.
+  const sendButton = page.getByRole('button', { name: '发送', exact: true })
+  await expect.poll(() => sendButton.getAttribute('aria-disabled')).toBe('false')
+  await field.press('Enter')
+  await expect.poll(() => field.inputValue()).toBe('')
+  await expect
+    .poll(() => rows(4))
+    .toEqual([
+      '我：伞骨是竹子的。',
+      expect.stringMatching(/^记者：.{6}/),
+      `我：${more}`,
+      expect.stringMatching(/^记者：.{6}/),
+    ])
+  expect([await countOnServer('伞骨是竹子的。'), await countOnServer(more)]).toEqual([1, 1])
+})

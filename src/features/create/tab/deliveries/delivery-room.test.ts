@@ -54,7 +54,7 @@ const questionIn = ({ room }: Phone) => room.rows.value.flatMap((row) => creatio
 const answerIn = ({ room }: Phone) => room.rows.value.filter(({ role }) => role === 'user').at(-1)
 
 /** Waits for the end of a reply. */
-const hear = ({ turns }: Phone): Promise<void> => vi.waitFor(() => expect(turns.inputLocked.value).toBe(false))
+const hear = ({ turns }: Phone): Promise<void> => vi.waitFor(() => expect(turns.sendLocked.value).toBe(false))
 
 async function openStory(): Promise<Phone> {
   const phone = await openPage()
@@ -98,9 +98,11 @@ it('confirms asset after asset by an answer that carries its question, and waits
     const isSent = say(phone, '对')
     await vi.waitFor(() => expect(phone.turns.composer.draft.value).toBe(''))
     expect(answerIn(phone)?.content).toBe('对')
-    expect(await say(phone, '对')).toBe(false)
+    // A second tap sends nothing, and what was typed on stays until it is sent.
+    expect(await say(phone, '对，')).toBe(false)
     expect(await isSent).toBe(true)
     await hear(phone)
+    expect(phone.turns.composer.draft.value).toBe('对，')
   }
   expect(answers()).toEqual(asked)
   const { project } = await teller.call(`${ROOT}/stories/${storyId}/creation`)

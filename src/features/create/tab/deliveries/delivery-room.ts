@@ -36,10 +36,31 @@ export function createDeliveryRoom(visit: Visit, room: ConversationRoom, parts: 
     { flush: 'sync' },
   )
 
+  /** The question was answered, and the next one may come with the reply. Words that are gone on with then are about that one. */
+  let isBegunEarly = false
+  const isAnswering = (): boolean =>
+    conversation.isBackendTurnPending.value && conversation.turnRecoveryState.value !== 'failed'
+  watch(
+    () => composer.draft.value,
+    (draft) => {
+      if (isAnswering()) {
+        isBegunEarly = true
+        meant = null
+      } else if (isBegunEarly) {
+        isBegunEarly = false
+        if (draft.trim()) meant = targets.latest()
+      }
+    },
+    { flush: 'sync' },
+  )
+
   /** The text stands in the chat at once. It leaves when the server knows that its question was seen. */
   async function admit(text: string, target: ReplyTarget): Promise<SendOptions | null> {
     const creationDeliveryRef = { deliveryId: target.deliveryId }
+    // What is typed on doesn't answer it once more.
+    meant = null
     const admission = await conversation.preparePendingTurn(text, creationDeliveryRef)
+    if (!admission) meant = target
     const isHere = admission?.chatId === target.chatId && target.isCurrent()
     return isHere && (await facts.mayAnswer(target)) ? { admission, creationDeliveryRef } : null
   }

@@ -91,7 +91,7 @@ export function createInterviewEnd(visit: Visit, room: ConversationRoom, { compo
     },
   )
 
-  const answers = createInterviewAnswers(visit, composer, () => history.value)
+  const answers = createInterviewAnswers(visit, () => history.value)
 
   async function act(command: M2Command): Promise<boolean> {
     const isSameVisit = visit.captureVisit()

@@ -348,7 +348,8 @@ it('offers no step that was taken long ago while the story is still being read',
 function say({ room, story }: Phone, text: string): void {
   const { conversation } = room
   const token = conversation.beginInputIntent()
-  const turn = { text, token, isCurrent: () => conversation.isInputIntentCurrent(token) }
+  const isCurrent = (): boolean => conversation.isInputIntentCurrent(token)
+  const turn = { text, token, isCurrent, letGo: () => undefined }
   const subject = story.subjects.subjectOf(turn)?.creationDiscussion
   if (!subject) throw new Error('It is about nothing')
   const identity = { userMessageEventId: randomUUID(), messageSeq: 9 }

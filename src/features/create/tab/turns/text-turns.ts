@@ -20,6 +20,8 @@ export interface TextTurn {
   isCurrent(): boolean
   /** What else it says than its words. */
   readonly added?: SendOptions
+  /** Somebody else has its words now: they leave the composer, if they were written there. */
+  letGo(): void
 }
 
 /** Takes a text that means something else than a word to the interviewer. Nothing when it isn't meant. */
@@ -53,19 +55,21 @@ export function createTextTurns(visit: Visit, room: ConversationRoom, options: T
   const isAwaitingReply = (): boolean =>
     conversation.isAIThinking.value && conversation.turnRecoveryState.value !== 'failed'
 
-  const inputLocked = computed(
-    () => !visit.userId.value || sending.value !== null || isAwaitingReply() || Boolean(options.isInputHeld?.()),
-  )
+  /** Words are taken also while others are on their way, or being answered. Only sending waits then. */
+  const inputLocked = computed(() => !visit.userId.value || Boolean(options.isInputHeld?.()))
+  const isBusy = (): boolean => sending.value !== null || isAwaitingReply()
   /** The words on the screen are of an earlier visit, and nobody knows yet what has been said since. */
   const isOnlyReadable = (): boolean =>
     !room.isSettled.value && room.rows.value.length > 0 && !conversation.hasLocalInput.value
-  const sendLocked = computed(() => inputLocked.value || isOnlyReadable() || Boolean(options.isSendingHeld?.()))
+  const sendLocked = computed(
+    () => inputLocked.value || isBusy() || isOnlyReadable() || Boolean(options.isSendingHeld?.()),
+  )
 
   const stopKeepingDrafts = useComposerDraftSync(() => readDraftContext(visit, room), composer)
 
   async function say(turn: TextTurn): Promise<boolean> {
     // The composer lets go of the text in the moment in which the conversation has written it down, and never before.
-    const stopWatching = watch(conversation.sendRevision, () => clearDraft(turn.text), { flush: 'sync' })
+    const stopWatching = watch(conversation.sendRevision, turn.letGo, { flush: 'sync' })
     try {
       const added = options.prepare ? await options.prepare(turn) : {}
       const isSent = added !== null && turn.isCurrent() && (await hand(turn, added))
@@ -83,8 +87,13 @@ export function createTextTurns(visit: Visit, room: ConversationRoom, options: T
     return isSent
   }
 
-  function clearDraft(text: string): void {
-    if (composer.draft.value.trim() === text) composer.replaceDraft('')
+  /** The words of buttons were never in the composer, and others may stand there. */
+  function releaseOf(text: string): () => void {
+    let isWritten = composer.draft.value.trim() === text
+    return () => {
+      if (isWritten) composer.letGo(text)
+      isWritten = false
+    }
   }
 
   async function send(written: string, revision = composer.draftRevision.value, added?: SendOptions): Promise<boolean> {
@@ -93,7 +102,7 @@ export function createTextTurns(visit: Visit, room: ConversationRoom, options: T
     if (!visit.activity.active || !text || sendLocked.value || isStale) return false
     const token = conversation.beginInputIntent()
     const isCurrent = (): boolean => visit.activity.active && conversation.isInputIntentCurrent(token)
-    const turn: TextTurn = { text, token, isCurrent, added }
+    const turn: TextTurn = { text, token, isCurrent, added, letGo: releaseOf(text) }
     const own = ++lastSend
     sending.value = own
     const take = async (): Promise<boolean> => {
