@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, originOf, type OpenedApp } from './support/app'
+import { beginEvening, openVisitor } from './support/premiere-room'
 
 const DRAMA = 'finished-well-water-asset'
 const FRIENDS = ['13900030001', '13900030002', '13900030003']
@@ -78,5 +79,35 @@ it('brings an author and three friends together for an evening', async () => {
   await page.reload()
   await tap(page, '进入放映厅')
   await tap(page, '签到进入首映礼放映厅')
+  await page.getByText('首映礼现场').waitFor({ timeout: 60_000 })
+})
+
+it('lets an author invite a friend in a talk, and the friend tap, take a ticket and watch', async () => {
+  const author = await openVisitor({ as: 'linwan' })
+  const evening = await beginEvening(author, { tickets: 'none', inSeconds: 600, pace: 0.5 })
+  const open = (path: string) => author.page.evaluate((hash) => void (location.hash = hash), `#${path}`)
+  await open(`/pages/launch/my-launch-invite-watch?premiereId=${evening.premiereId}`)
+  await tap(author.page, '发给好友')
+  await tap(author.page, '复制链接')
+  await author.page.getByText('链接已复制').waitFor()
+  const link = await author.page.evaluate(() => navigator.clipboard.readText())
+  const friend = await openApp({ as: 'chenmo', meets: author, path: '/pages/social/messages' })
+  const { page } = friend
+  await open('/pages/social/messages')
+  await author.page.getByRole('button', { name: '与陈默聊天' }).tap()
+  await author.page.getByLabel('消息内容').fill(link)
+  await tap(author.page, '发送消息')
+  await author.page.getByText('邀请已发送，等待对方处理').waitFor()
+
+  const talk = page.getByRole('button', { name: /^林晚.*首映邀请/ })
+  expect(await talk.textContent()).not.toContain('http')
+  await talk.tap()
+  await tap(page, '查看邀请')
+  await tap(page, '接受邀请')
+  await prove(friend, '13800010002', '验证并预约')
+  await tap(page, '查看入场票券')
+  await page.getByRole('button', { name: '跳过红毯，进入放映厅' }).tap()
+  await page.getByRole('heading', { name: '首映礼放映厅' }).waitFor()
+  await evening.change({ inSeconds: 3 })
   await page.getByText('首映礼现场').waitFor({ timeout: 60_000 })
 })

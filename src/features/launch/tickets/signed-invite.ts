@@ -1,6 +1,8 @@
 import * as v from 'valibot'
+import { parseAbsoluteUrl } from '@/lib/absolute-url'
 import { decodeOrNull } from '@/lib/decode'
-import { buildPublicShareUrl } from '@/lib/share-url'
+import { parseQuery } from '@/lib/query'
+import { buildPublicShareUrl, publicShareOrigin } from '@/lib/share-url'
 import { strictText } from '../wire-rules'
 
 const textUpTo = (length: number) =>
@@ -23,4 +25,18 @@ export const parseSignedInviteQuery = (query: unknown): SignedInvite | null => d
 export function buildSignedInviteUrl(path: string, premiereId: string, signatureToken: string): string | null {
   const query = { premiereId, sig: signatureToken }
   return parseSignedInviteQuery(query) && buildPublicShareUrl(path, query)
+}
+
+export const SUPPORT_INVITATION_PAGE = '/pages/launch/support-h5'
+export const WATCH_INVITATION_PAGE = '/pages/launch/launch-watch-reserve-h5'
+export const PREMIERE_INVITATION_PAGES: readonly string[] = [SUPPORT_INVITATION_PAGE, WATCH_INVITATION_PAGE]
+
+/** The page that a shared invitation opens, or null for any other link. */
+export function readSharedInvite(address: string): { page: string; query: { premiereId: string; sig: string } } | null {
+  const url = parseAbsoluteUrl(address)
+  const isOwn = url && `${url.scheme}://${url.host}` === publicShareOrigin
+  if (!isOwn || !PREMIERE_INVITATION_PAGES.includes(url.path)) return null
+  const { inv: _, ...query } = parseQuery(url.query)
+  const invite = parseSignedInviteQuery(query)
+  return invite && { page: url.path, query: { premiereId: invite.premiereId, sig: invite.signatureToken } }
 }

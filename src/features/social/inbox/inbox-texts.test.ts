@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { publicShareOrigin } from '@/lib/share-url'
 import type { ConversationSummary, NotificationItem } from './inbox-records'
 import { buildNotificationRows, conversationPreview, formatHubTime, notificationText } from './inbox-texts'
 
@@ -23,6 +24,12 @@ it.each([
   [row({ kind: 'text', text: '' }), '打开会话查看消息'],
   [row({ kind: 'image', text: null }), '[图片消息]'],
   [row({ kind: 'watch_party_invite', text: null }), '[一起看邀请]'],
+  [
+    row({ kind: 'text', text: `邀请你出演「孙女」 ${publicShareOrigin}/pages/cast/cast-accept?invitationId=1&cap` }),
+    '[参演邀请]',
+  ],
+  [row({ kind: 'text', text: `${publicShareOrigin}/pages/launch/support-h5?premiereId=rain&si` }), '[首映邀请]'],
+  [row({ kind: 'text', text: `${publicShareOrigin}/pages/launch/launch-watch-reserve-h5?premi` }), '[首映邀请]'],
   [row(null, 3), '未读 3 条消息'],
   [row(undefined), '打开会话查看消息'],
 ])('tells what was said last: %#', (conversation, text) => expect(conversationPreview(conversation)).toBe(text))

@@ -1,5 +1,6 @@
 import { recentTimeLabel } from '@/lib/date-time'
 import { isNovelReadyNotification, type ConversationSummary, type NotificationItem } from './inbox-records'
+import { invitationNameIn } from './invitation-links'
 import { NOTIFICATION_KIND_GLYPHS, NOTIFICATION_KIND_LABELS, type NotificationKind } from './notification-kinds'
 
 /** "09:05", "昨天 21:30" or "3月5日 08:00"; empty for a time that can't be read. */
@@ -13,7 +14,10 @@ const OPEN_IT = '打开会话查看消息'
 /** What was said last. Stored lists don't know it. */
 export function conversationPreview({ latestMessage, unreadCount }: ConversationSummary): string {
   if (!latestMessage) return unreadCount > 0 ? `未读 ${unreadCount} 条消息` : OPEN_IT
-  if (latestMessage.kind === 'text') return latestMessage.text || OPEN_IT
+  if (latestMessage.kind === 'text') {
+    const invitation = invitationNameIn(latestMessage.text)
+    return invitation ? `[${invitation}]` : latestMessage.text || OPEN_IT
+  }
   return latestMessage.kind === 'image' ? '[图片消息]' : '[一起看邀请]'
 }
 

@@ -1,7 +1,7 @@
 import { recentTimeLabel } from '@/lib/date-time'
 import type { ThreadMessage } from '../inbox/inbox-records'
+import { readInvitation, type Invitation } from '../inbox/invitation-links'
 import type { PendingThreadMessage } from '../inbox/outbox'
-import { readCastInvite, type CastInvite } from './cast-invite'
 import { readSharedLink, type SharedLink } from './shared-link'
 
 export interface ThreadRow {
@@ -12,18 +12,18 @@ export interface ThreadRow {
   /** The same person has just said something else. */
   isGoingOn: boolean
   share: SharedLink | null
-  castInvite: CastInvite | null
+  invitation: Invitation | null
 }
 
 const SILENCE_MS = 300_000
 
 /** Messages never change, so each is looked through once. */
-const links = new WeakMap<ThreadMessage, Pick<ThreadRow, 'share' | 'castInvite'>>()
-function linksOf(message: ThreadMessage): Pick<ThreadRow, 'share' | 'castInvite'> {
+const links = new WeakMap<ThreadMessage, Pick<ThreadRow, 'share' | 'invitation'>>()
+function linksOf(message: ThreadMessage): Pick<ThreadRow, 'share' | 'invitation'> {
   const known = links.get(message)
   if (known) return known
   const text = message.kind === 'text' ? message.text : ''
-  const found = { share: readSharedLink(text), castInvite: readCastInvite(text) }
+  const found = { share: readSharedLink(text), invitation: readInvitation(text) }
   links.set(message, found)
   return found
 }

@@ -5,6 +5,7 @@ import { titleInMarks, titleWithoutMarks } from '@/lib/work-title'
 import { onUnload, usePage } from '@/platform/page-host'
 import { fetchSupportLink, type SupportLink } from '../../apply/my-premieres'
 import { exactStringField } from '../../launch-targets'
+import { SUPPORT_INVITATION_PAGE } from '../../tickets/signed-invite'
 import { useSignedInvite } from './use-signed-invite'
 
 const SAMPLE_PREMIERE = 'prem-1'
@@ -21,7 +22,7 @@ export function useSupportInvitePage() {
   onUnload(runner.abort)
   const invite = useSignedInvite({
     premiereId,
-    landingPage: '/pages/launch/support-h5',
+    landingPage: SUPPORT_INVITATION_PAGE,
     refusal: '签名链接签发未确认，请稍后重试',
     load: () => void load(),
     forget() {

@@ -8,6 +8,7 @@ import { onUnload, usePage } from '@/platform/page-host'
 import { isPassingFailure } from '../../apply/application-result'
 import { fetchPremiereLockSnapshot } from '../../apply/premiere-application-api'
 import { exactStringField } from '../../launch-targets'
+import { WATCH_INVITATION_PAGE } from '../../tickets/signed-invite'
 import { buildInvitationCard, type InvitationCard, type InvitationTier } from '../invitation-card'
 import { useSignedInvite } from './use-signed-invite'
 
@@ -38,7 +39,7 @@ export function useWatchInvitePage() {
   onUnload(runner.abort)
   const invite = useSignedInvite({
     premiereId,
-    landingPage: '/pages/launch/launch-watch-reserve-h5',
+    landingPage: WATCH_INVITATION_PAGE,
     refusal: '签名邀请签发未确认，请稍后重试',
     load: () => void load(),
     forget,

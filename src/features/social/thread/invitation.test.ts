@@ -1,6 +1,11 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { buildCastAcceptShareUrl } from '@/features/cast/share-invitation'
+import {
+  buildSignedInviteUrl,
+  SUPPORT_INVITATION_PAGE,
+  WATCH_INVITATION_PAGE,
+} from '@/features/launch/tickets/signed-invite'
 import { openAccountApp, type AccountApp } from '../../../../tests/support/account-app'
 import type { ThreadMessage } from '../inbox/inbox-records'
 import ThreadMessageRow from './ThreadMessageRow.vue'
@@ -30,6 +35,14 @@ it.each([
   await row.get('.invite-card button').trigger('click')
   const query = 'invitationId=invite-1&capability=secret%2B%2F%3D&role=%E5%AD%99%E5%A5%B3%20%E4%B8%80'
   await vi.waitFor(() => expect(app.opened).toEqual([`navigate /pages/cast/cast-accept?${query}`]))
+})
+
+it.each([SUPPORT_INVITATION_PAGE, WATCH_INVITATION_PAGE])('leads a friend to a premiere: %s', async (page) => {
+  const row = show(`${buildSignedInviteUrl(page, 'rain', 'secret+/=')}&inv=123456789`)
+  expect(row.text()).toContain('对方邀请你参加首映礼')
+  expect(row.html()).not.toMatch(/https|secret/)
+  await row.get('.invite-card button').trigger('click')
+  await vi.waitFor(() => expect(app.opened).toEqual([`navigate ${page}?premiereId=rain&sig=secret%2B%2F%3D`]))
 })
 
 it('offers authors no way into what they have sent', () => {
