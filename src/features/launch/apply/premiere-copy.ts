@@ -16,6 +16,7 @@ export const PREMIERE_COPY = {
   myLaunchListSlotPrefix: '档期',
   inviteSupport: '邀请好友助力',
   myLaunchListInviteWatch: '邀请好友观看',
+  enterPremiere: '进入放映厅',
   reapplyPremiere: '重新申请首映礼',
   myLaunchTitleFallback: '首映作品',
   myLaunchFilterEmptyBooking: '暂无助力中的首映礼',

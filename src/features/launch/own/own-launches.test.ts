@@ -38,12 +38,29 @@ const PUBLIC_DETAIL = {
   viewerEntryLabel: '检票入场',
   replayReleaseId: null,
 }
+/** A minute before it begins. */
+const LIVE = {
+  premiereId: 'rain',
+  state: 'scheduled',
+  permissions: { role: 'creator', canReadProgram: true },
+  snapshotRevision: '1',
+  programRevision: 1,
+  projectionVersion: '1',
+  cursorScope: '1',
+  serverNow: '2026-12-27T11:59:00Z',
+  effectiveStartAt: '2026-12-27T12:00:00Z',
+  effectiveEndAt: '2026-12-27T12:10:00Z',
+}
 
 beforeEach(() => {
   vi.useFakeTimers()
   list = { data: { items: [premiere('rain')], total: 2, facets } }
   one = { data: premiere('rain') }
-  app = openAccountApp({ '/api/v1/premieres': () => list, '/api/v1/premieres/rain': () => one })
+  app = openAccountApp({
+    '/api/v1/premieres': () => list,
+    '/api/v1/premieres/rain': () => one,
+    '/api/v1/premieres/rain/live-snapshot': () => ({ data: LIVE }),
+  })
   signIn('linwan')
 })
 afterEach(() => {
@@ -102,8 +119,8 @@ it('keeps what it told of a premiere while the server is in trouble, and opens i
   expect(app.opened.at(-1)).toBe('navigate /pages/launch/launch-invite-settings?premiereId=rain')
 })
 
-it('offers the way in as soon as the premiere begins before its author’s eyes', async () => {
-  vi.setSystemTime('2026-12-27T11:59:00Z')
+it('offers the way in as soon as the premiere begins before its author’s eyes, also on a phone that is an hour slow', async () => {
+  vi.setSystemTime('2026-12-27T10:59:00Z')
   const answered = globalThis.fetch
   vi.stubGlobal('fetch', async (url: string, init: RequestInit) =>
     url.endsWith('/public-detail') ? Response.json(PUBLIC_DETAIL) : answered(url, init),

@@ -3,6 +3,7 @@ import { usePageVisit } from '@/features/account/page-visit'
 import { hasConsumerSession, requireConsumerSession } from '@/features/account/session-guard'
 import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
+import { monotonicNowMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { onHide, onShow, usePage } from '@/platform/page-host'
 import { isPassingFailure } from '../apply/application-result'
@@ -10,8 +11,9 @@ import { fetchPremiereCeremonySubmission, fetchPremiereLockSnapshot } from '../a
 import { createSupportSummary, type SupportSummary } from '../apply/support-summary'
 import { dramaTitleOrPending, openLaunchTarget, parsePremiereQuery } from '../launch-targets'
 import { openWorkPicker } from '../open-work-picker'
-import { enterPremiere } from '../hub/enter-premiere'
+import { usePremiereEntry } from '../hub/enter-premiere'
 import { clampDelay, HUB_REFRESH_INTERVAL_MS } from '../hub/hub-times'
+import { getPremiereLiveAdapter } from '../live/installed-adapter'
 import { fetchPremierePublicDetail } from '../premiere-entry-api'
 import { useSpeechPreview } from './use-speech-preview'
 
@@ -22,14 +24,14 @@ export function useMyLaunchDetailPage() {
   const isAllowed = shallowRef(false)
   const summary = shallowRef<SupportSummary>(createSupportSummary().value)
   const coverUrl = shallowRef<string | null>(null)
-  const isEntering = shallowRef(false)
   const message = shallowRef(premiereId ? '' : '缺少合法首映 ID')
   const visit = usePageVisit(startAnew)
+  const { enteringId, enter } = usePremiereEntry(visit)
   const preview = useSpeechPreview(() => showToast({ text: '音频暂时无法播放，请稍后重试' }))
   let model = createSupportSummary()
   let isShown = false
-  /** Null once it has begun, or won't. */
-  let startsAtMs: number | null = null
+  /** When it begins, on the phone's monotonic clock; null once it has begun, or won't. */
+  let beginsAtMs: number | null = null
   let startTimer: ReturnType<typeof setTimeout> | undefined
 
   /** Somebody else is signed in now, or nobody. */
@@ -42,20 +44,29 @@ export function useMyLaunchDetailPage() {
     if (isShown && hasConsumerSession()) void load()
   }
 
+  /** How far the server's time is ahead of the monotonic clock. The phone's own date only counts where the server doesn't say. */
+  async function readServerAheadMs(): Promise<number> {
+    const live = await getPremiereLiveAdapter()
+      ?.fetchSnapshot(premiereId)
+      .catch(() => null)
+    return (live ? Date.parse(live.serverNow) : Date.now()) - monotonicNowMs()
+  }
+
   async function load(): Promise<void> {
     if (!isAllowed.value || !premiereId) return
     const isCurrent = visit.begin()
     if (!summary.value.loaded) message.value = ''
-    const [snapshot, ceremony, detail] = await Promise.all([
+    const [snapshot, ceremony, detail, serverAheadMs] = await Promise.all([
       fetchPremiereLockSnapshot({ premiereId }),
       fetchPremiereCeremonySubmission({ premiereId }),
       fetchPremierePublicDetail({ premiereId }),
+      readServerAheadMs(),
     ])
     if (!isCurrent()) return
     if (detail.ok) {
       const { state, startsAt } = detail.data
       coverUrl.value = detail.data.coverUrl
-      startsAtMs = state === 'scheduled' ? Date.parse(startsAt) : null
+      beginsAtMs = state === 'scheduled' ? Date.parse(startsAt) - serverAheadMs : null
     }
     awaitStart()
     // What is shown is better than nothing.
@@ -75,25 +86,18 @@ export function useMyLaunchDetailPage() {
       : model.value
   }
 
-  /** Its author may wait here for the way in. The phone's clock may be fast. */
+  /** Its author may wait here for the way in. */
   function awaitStart(): void {
     clearTimeout(startTimer)
-    if (!isShown || startsAtMs === null) return
-    const waitMs = Math.max(HUB_REFRESH_INTERVAL_MS, startsAtMs - Date.now())
-    startTimer = setTimeout(() => void load(), clampDelay(waitMs))
+    if (!isShown || beginsAtMs === null) return
+    const leftMs = beginsAtMs - monotonicNowMs()
+    startTimer = setTimeout(() => void load(), clampDelay(leftMs > 0 ? leftMs : HUB_REFRESH_INTERVAL_MS))
   }
 
   function rest(): void {
     isShown = false
     clearTimeout(startTimer)
     preview.stop()
-  }
-
-  async function enter(): Promise<void> {
-    if (isEntering.value) return
-    isEntering.value = true
-    await enterPremiere(premiereId, visit.capture())
-    isEntering.value = false
   }
 
   onShow(() => {
@@ -109,7 +113,7 @@ export function useMyLaunchDetailPage() {
     summary,
     coverUrl,
     message,
-    isEntering,
+    isEntering: computed(() => enteringId.value !== ''),
     isLoading: computed(() => !summary.value.loaded && !message.value),
     canRetry: premiereId !== '',
     preview,
@@ -119,7 +123,7 @@ export function useMyLaunchDetailPage() {
       const { action, actionsEnabled } = summary.value
       if (!actionsEnabled || action === 'none') return
       if (action === 'reapply') await openWorkPicker()
-      else if (action === 'enter') await enter()
+      else if (action === 'enter') await enter(premiereId)
       else await openLaunchTarget({ kind: action, premiereId })
     },
   }

@@ -28,6 +28,7 @@ export interface MineHomeProps extends MineListProps {
   worksLoading?: boolean
   storyPromoEntries?: MineWorksView['promoEntries']
   pendingStoryPromoId?: string
+  enteringPremiereId?: string
   storyFilmOf?: MineWorksView['filmOf']
   /** Promo videos are being made, or nobody knows yet. */
   hasAdditionalPromos?: boolean
@@ -90,6 +91,7 @@ export function worksViewOf(props: MineHomeProps, isShown: boolean, premiereFilt
     storyPaging: props.novelStoryPaging ?? NO_MORE_STORIES,
     promoEntries: props.storyPromoEntries,
     pendingPromoId: props.pendingStoryPromoId,
+    enteringPremiereId: props.enteringPremiereId,
     filmOf: props.storyFilmOf,
     hasProductions: props.hasAdditionalPromos ?? false,
     authorName: props.profile.defaultNickname,

@@ -209,6 +209,11 @@ describe('a premiere', () => {
       '预约成功 档期已锁定 档期 2025年06月21日 20:00 reservations 邀请好友观看',
     ],
     [
+      'is on',
+      { status: 'live', slotLabel: '2025-06-21T12:00:00Z' },
+      '预约成功 档期已锁定 档期 2025年06月21日 20:00 reservations 进入放映厅',
+    ],
+    [
       'was missed',
       { status: 'cancelled', cancelReason: unmet, slotLabel: '本周六晚' },
       '未成功 可重新选择档期发起 已到期 本周六晚 support 重新申请首映礼',

@@ -5,7 +5,7 @@ import { formatPremiereTime } from '@/lib/date-time'
 import type { WorkStatusTone } from '@/lib/work-status'
 import { withChineseDate } from './mine-card-texts'
 
-export type PremiereActionKind = 'invite-support' | 'invite-watch' | 'reapply'
+export type PremiereActionKind = 'invite-support' | 'invite-watch' | 'enter' | 'reapply'
 
 /** How a premiere stands, as its card in the me tab tells it. */
 export interface PremiereStanding {
@@ -44,7 +44,10 @@ export function describePremiere(premiere: MyPremiereItem): PremiereStanding {
         situation: COPY.myLaunchSituationLocked,
         ...slot,
         metric: 'reservations',
-        action: { kind: 'invite-watch', label: COPY.myLaunchListInviteWatch },
+        action:
+          premiere.status === 'live'
+            ? { kind: 'enter', label: COPY.enterPremiere }
+            : { kind: 'invite-watch', label: COPY.myLaunchListInviteWatch },
       }
     case 'cancelled':
       return { situation: COPY.canReselect, ...slot, ...endOf(premiere), action: REAPPLY }

@@ -29,6 +29,7 @@ export function mineHomeListeners(
   promos: ReturnType<typeof useOwnPromos>,
   filmOf: FilmOf,
   scan: () => void,
+  enterPremiere: (premiereId: string) => Promise<void>,
 ): Listeners<keyof MineHomeEvents> {
   return {
     ...waysOut,
@@ -42,6 +43,7 @@ export function mineHomeListeners(
     'play-promo': promos.play,
     'share-promo': promos.share,
     'premiere-action'({ premiereId, action }) {
+      if (action === 'enter') return void enterPremiere(premiereId)
       const premiere = works.view.value.premiereItems?.find(({ id }) => id === premiereId)
       followWay(premiere ? premiereWay(premiere, action) : null)
     },

@@ -18,11 +18,12 @@ const premiereOf = (status: MyPremiereItem['status'], dramaId?: string): MyPremi
 })
 
 // The card may have been drawn before the premiere went on.
-it.each<[MyPremiereItem['status'], PremiereActionKind, string | undefined]>([
+it.each<[MyPremiereItem['status'], Exclude<PremiereActionKind, 'enter'>, string | undefined]>([
   ['booking', 'invite-support', '/pages/launch/launch-invite-settings?premiereId=p%201'],
   ['scheduled', 'invite-support', undefined],
   ['booking', 'invite-watch', undefined],
-  ['live', 'invite-watch', '/pages/launch/my-launch-invite-watch?premiereId=p%201'],
+  ['scheduled', 'invite-watch', '/pages/launch/my-launch-invite-watch?premiereId=p%201'],
+  ['live', 'invite-watch', undefined],
   ['cancelled', 'reapply', '/pages/launch/conference-apply?dramaId=d1'],
   ['ended', 'reapply', undefined],
 ])('leads on from a premiere that is %s by "%s" only when that is possible', (status, action, page) => {

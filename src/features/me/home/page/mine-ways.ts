@@ -71,7 +71,7 @@ function premierePage(kind: 'my-launch-detail' | 'invite-support' | 'invite-watc
 }
 
 /** What can be done for a premiere depends on how far it is, which may have changed since its card was drawn. */
-export function premiereWay(premiere: MyPremiereItem, action: PremiereActionKind): MineWay {
+export function premiereWay(premiere: MyPremiereItem, action: Exclude<PremiereActionKind, 'enter'>): MineWay {
   const { id, dramaId } = premiere
   if (describePremiere(premiere).action?.kind !== action) return null
   if (action !== 'reapply') return premierePage(action, id)

@@ -27,6 +27,7 @@ export interface MineWorksView {
   storyPaging: MineStoryPaging
   promoEntries?: ReadonlyMap<string, Pick<PromoContinueEntry, 'kind'>>
   pendingPromoId?: string
+  enteringPremiereId?: string
   filmOf?: FilmOf
   /** Productions stand above the promo videos, or may. */
   hasProductions: boolean
