@@ -26,14 +26,25 @@ const statuses = {
     .join(', '),
   message: 'Whether a request was refused is asked of isRefusal. Tables only give the words.',
 }
-const LISTS_OF_STATUSES = [
+const REFUSED = ['[operator=/^[<>]=?$/][right.raw=/^(399|400|499)$/]', '[operator="<"][right.raw="500"]']
+const compared = {
+  selector: ['[left.name="status"]', '[left.property.name="status"]']
+    .flatMap((status) => [...REFUSED, '[right.raw="408"]'].map((range) => `BinaryExpression${status}${range}`))
+    .join(', '),
+  message: 'Whether a request was refused is asked of isRefusal, and whether it may have worked of isOutcomeUnknown.',
+}
+const WITH_STATUSES = [
+  // Here it is decided.
+  'src/api/{api-client-error,map-failed-response}.ts',
   // What an answer to one read says of it.
   'src/features/consume/search/search-store.ts',
   'src/features/promo/characters/person-reads.ts',
+  'src/platform/video-source.ts',
   // That nobody is signed in, or may do so, says nothing about a payment.
   'src/features/wallet/app-store/settlement-calls.ts',
   // Words.
   'src/features/create/publishing/covers/map-cover-generation-failure.ts',
+  'src/features/create/chat/voice/recognition/recognition-reply.ts',
 ]
 
 // A guest who becomes known is nobody new, and somebody who leaves takes all of theirs along.
@@ -63,14 +74,14 @@ export default [
     files: ['src/**/*.ts'],
     languageOptions: { parser },
     linterOptions: { reportUnusedDisableDirectives: 'off' },
-    rules: { 'no-restricted-syntax': ['error', lookbehind, circle, statuses] },
+    rules: { 'no-restricted-syntax': ['error', lookbehind, circle, statuses, compared] },
   },
   ...vue.configs['flat/essential'],
   {
     files: ['**/*.vue'],
     languageOptions: { parserOptions: { parser } },
     rules: {
-      'no-restricted-syntax': ['error', lookbehind, circle, statuses],
+      'no-restricted-syntax': ['error', lookbehind, circle, statuses, compared],
       'vue/no-restricted-syntax': ['error', circle, folded],
       'vue/multi-word-component-names': 'off',
       'vue/no-undef-components': 'error',
@@ -89,7 +100,7 @@ export default [
   {
     files: GUESTS_PAGES,
     ignores: NOT_FOR_GUESTS,
-    rules: { 'no-restricted-syntax': ['error', lookbehind, circle, statuses, byHand] },
+    rules: { 'no-restricted-syntax': ['error', lookbehind, circle, statuses, compared, byHand] },
   },
-  { files: LISTS_OF_STATUSES, rules: { 'no-restricted-syntax': ['error', lookbehind, circle, byHand] } },
+  { files: WITH_STATUSES, rules: { 'no-restricted-syntax': ['error', lookbehind, circle, byHand] } },
 ]

@@ -106,10 +106,10 @@ export function isOutcomeUnknown(error: unknown): boolean {
   return !(error instanceof ApiClientError) || NO_ANSWER_CODES.includes(error.code)
 }
 
-/** True when the server has said no, and would say so again. After an `undecided` status it may still do it. */
-export function isRefusal(error: unknown, undecided: readonly number[] = [408, 429]): boolean {
+/** True when the server has said no, and would say so again. */
+export function isRefusal(error: unknown): boolean {
   const { status = 0 } = failureFacts(error)
-  return status >= 400 && status < 500 && !undecided.includes(status)
+  return status >= 400 && status < 500 && status !== 408 && status !== 429
 }
 
 /** True when the signed-in person may not have it, or is signed in no more. */

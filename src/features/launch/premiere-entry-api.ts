@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { RequestClient } from '@/api/request-client'
 import type { ApiRequestOptions } from '@/api/request-types'
@@ -153,10 +153,8 @@ function readInviterName(header: string | null): string {
 }
 
 /** Asking once more may help, and what is shown still holds. */
-export function isRetryableNetworkFailure({ kind, status }: { kind: string; status?: number }): boolean {
-  if (kind !== 'network') return false
-  return !status || status === 408 || status === 429 || (status >= 500 && status <= 599)
-}
+export const isRetryableNetworkFailure = (failure: { kind: string; status?: number }): boolean =>
+  failure.kind === 'network' && !isRefusal(failure)
 
 const entryClient = () => createPremiereEntryClient(getConsumerApiClient())
 

@@ -94,7 +94,7 @@ it.each([
   [403, false],
   [408, true],
   [409, true],
-  [429, false],
+  [429, true],
   [503, true],
 ])('after a change was answered with %i, asks whether it was made: %s', async (answer, isAsked) => {
   status = on

@@ -1,4 +1,5 @@
 import { computed, shallowRef, watch } from 'vue'
+import { isRefusal } from '@/api/api-client-error'
 import { apiBaseUrl, captureConsumerScope, consumerServiceContext } from '@/api/service-runtime'
 import {
   fetchPremiereLiveShare,
@@ -24,8 +25,6 @@ const STATUS_TEXTS: Record<Exclude<LiveSharePhase, 'ready'>, string> = {
   loading: '正在读取首映礼直播…',
   syncing: '正在同步放映进度',
 }
-
-const mayPass = (status: number): boolean => status === 0 || status === 429 || status >= 500
 
 /** Follows the showing of a premiere that anybody with a link may watch. `onSwitch`: the app talks to another service. */
 export function useLiveShare(onSwitch: () => void) {
@@ -99,12 +98,12 @@ export function useLiveShare(onSwitch: () => void) {
     else takeFailure(value)
   }
 
-  function takeFailure({ status: code }: Extract<PremiereLiveShareResult, { ok: false }>): void {
+  function takeFailure(failure: Extract<PremiereLiveShareResult, { ok: false }>): void {
     const leftMs = changeAtMs === null ? 0 : changeAtMs - monotonicNowMs()
     // Viewers don't notice a failed look: the stream may well go on.
-    if (mayPass(code) && isLive.value && leftMs > 0) return pollIn(Math.min(RETRY_MS, leftMs))
+    if (!isRefusal(failure) && isLive.value && leftMs > 0) return pollIn(Math.min(RETRY_MS, leftMs))
     status.value = null
-    stop(code === 404 ? 'unavailable' : 'error')
+    stop(failure.status === 404 ? 'unavailable' : 'error')
     if (phase.value === 'error') pollIn(RETRY_MS)
   }
 

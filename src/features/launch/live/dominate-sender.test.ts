@@ -19,7 +19,7 @@ function openSender(...answers: (LiveCommandResult | Promise<LiveCommandResult>)
 }
 
 it('repeats a message of unknown outcome word for word, until it is confirmed', async () => {
-  const { sender, send, commands } = openSender(fail(500), fail(400), sent, sent)
+  const { sender, send, commands } = openSender(fail(500), fail(403), sent, sent)
   expect(await send('谢谢大家')).toBe('unconfirmed')
   expect(sender.read(scope)).toMatchObject({ content: '谢谢大家', sending: false, awaitingConfirmation: true })
   expect(await send('另一句')).toBe('unconfirmed')
@@ -30,8 +30,20 @@ it('repeats a message of unknown outcome word for word, until it is confirmed', 
   expect(commands.at(-1)?.payload).toEqual({ content: '另一句' })
 })
 
+it('lets go of a message that is refused after its first answer was lost', async () => {
+  const { send, commands } = openSender(fail(500), fail(422), sent)
+  expect([await send('谢谢大家'), await send('谢谢大家'), await send('另一句')]).toEqual([
+    'unconfirmed',
+    'rejected',
+    'sent',
+  ])
+  expect(commands.at(-1)?.payload).toEqual({ content: '另一句' })
+})
+
 it.each([
   [fail(422), 'rejected', false],
+  [{ ok: false, kind: 'admission-required', message: '', status: 403 }, 'rejected', false],
+  [fail(429), 'unconfirmed', true],
   [fail(408), 'unconfirmed', true],
   [fail(), 'unconfirmed', true],
   [{ ok: false, kind: 'invalid', message: '' }, 'rejected', false],

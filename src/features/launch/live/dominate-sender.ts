@@ -1,8 +1,9 @@
 import { shallowReactive } from 'vue'
+import { isAccessRefused } from '@/api/api-client-error'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { consumerServiceContext } from '@/api/service-runtime'
 import { createLiveCommandClientId } from './live-command-values'
-import { sendPremiereLiveCommand, type LiveCommand, type LiveCommandResult } from './live-commands'
+import { mayHaveArrived, sendPremiereLiveCommand, type LiveCommand, type LiveCommandResult } from './live-commands'
 
 export interface DominateScope {
   account: string
@@ -32,12 +33,9 @@ interface DominateSend {
 export const dominateScopeKey = ({ account, premiereId }: DominateScope): string =>
   JSON.stringify([account, premiereId])
 
-/** A refused first attempt has never been seen by anybody; after any other failure, only the server knows. */
-function isRefused(result: LiveCommandResult | null): boolean {
-  if (!result || result.ok) return false
-  const { kind, status = 0 } = result
-  return kind === 'invalid' || (kind === 'network' && status >= 400 && status < 500 && status !== 408)
-}
+/** What is refused because of who sends it now may have arrived at an earlier try. */
+const isOver = (result: LiveCommandResult | null, isRepeated: boolean): boolean =>
+  result?.ok === false && !mayHaveArrived(result) && !(isRepeated && isAccessRefused(result))
 
 /** Outlives its pages, so that a message whose answer was lost is repeated instead of written anew. */
 export function createDominateMessageSender(submit: (command: LiveCommand) => Promise<LiveCommandResult>) {
@@ -73,7 +71,7 @@ export function createDominateMessageSender(submit: (command: LiveCommand) => Pr
     }
     if (!isSessionCurrent()) return settle('ignored')
     if (result?.ok && isStillWanted()) return settle('sent')
-    if (!message.awaitingConfirmation && isRefused(result)) return settle('rejected')
+    if (isOver(result, message.awaitingConfirmation)) return settle('rejected')
     pending.set(key, { ...message, sending: false, awaitingConfirmation: true })
     return 'unconfirmed'
   }

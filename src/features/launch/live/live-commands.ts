@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import type { RequestClient } from '@/api/request-client'
 import { codePointLength } from '@/lib/code-points'
@@ -102,10 +102,8 @@ export const sendPremiereLiveCommand = async (command: LiveCommand): Promise<Liv
   createLiveCommandClient(await loadConsumerApiClient()).submitPremiereLiveCommand(command)
 
 /** The server may have taken a command although its answer says nothing of it. */
-const mayHaveArrived = (result: LiveCommandResult): boolean =>
-  !result.ok &&
-  (result.kind === 'decode' ||
-    (result.kind === 'network' && (!result.status || result.status === 408 || result.status >= 500)))
+export const mayHaveArrived = (result: LiveCommandResult): boolean =>
+  !result.ok && (result.kind === 'decode' || (result.kind === 'network' && !isRefusal(result)))
 
 /** What is done again because its answer was lost goes out under its first id. */
 export function createActSender(submit: (command: LiveCommand) => Promise<LiveCommandResult>) {

@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { apiBaseUrl, captureConsumerScope } from '@/api/service-runtime'
 import { uploadInSession } from '@/api/uploads/send-in-session'
@@ -36,9 +36,10 @@ export interface RedCarpetOrder {
 }
 
 const FROM_A_TICKET = '请从有效票券进入红毯'
+const DAILY_LIMIT = 'red_carpet_daily_limit'
 const MESSAGES = new Map([
   ['red_carpet_disabled', '红毯 AI 正在升级中，请稍后再来'],
-  ['red_carpet_daily_limit', '今天的红毯生成次数已用完，请明天再来'],
+  [DAILY_LIMIT, '今天的红毯生成次数已用完，请明天再来'],
   ['red_carpet_job_in_progress', '已有红毯任务正在进行，请先确认原任务状态'],
   ['red_carpet_context_forbidden', FROM_A_TICKET],
   ['red_carpet_context_required', FROM_A_TICKET],
@@ -53,7 +54,8 @@ const MESSAGES_BY_STATUS = new Map([
 ])
 
 function failureOf(status?: number, code?: string): RedCarpetFailure {
-  const isRefused = status !== undefined && status >= 400 && status <= 499
+  // The limit comes with a 429, and yet it is a plain no.
+  const isRefused = isRefusal({ status }) || code === DAILY_LIMIT
   const message = MESSAGES.get(code ?? '') ?? MESSAGES_BY_STATUS.get(status ?? 0)
   return {
     ok: false,

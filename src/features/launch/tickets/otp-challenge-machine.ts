@@ -1,3 +1,4 @@
+import { isOutcomeUnknown } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
 import type { ParticipantFailure } from './participant-client'
 import type { OtpChallenge, ParticipantProof, ProofScope } from './participant-records'
@@ -99,10 +100,10 @@ const isTooSoon = ({ kind, status }: ParticipantFailure): boolean =>
   status === 423 || status === 429 || ['otp_locked', 'cooldown_active', 'rate_limited'].includes(kind)
 
 /** Without an answer nobody knows whether it has worked: the same can be sent again. */
-export const isUnanswered = ({ kind, status }: ParticipantFailure): boolean =>
-  status === undefined
-    ? ['timeout', 'network_error', 'network', 'aborted'].includes(kind)
-    : status === 408 || status >= 500
+export const isUnanswered = (failure: ParticipantFailure): boolean =>
+  failure.status === undefined
+    ? ['timeout', 'network_error', 'network', 'aborted'].includes(failure.kind)
+    : isOutcomeUnknown(failure) && !isTooSoon(failure)
 
 export function applyParticipantFailure(machine: OtpChallengeMachine, failure: ParticipantFailure): void {
   const { kind, status } = failure

@@ -1,4 +1,4 @@
-import { isAccessRefused, isRefusal } from '@/api/api-client-error'
+import { failureFacts, isAccessRefused, isRefusal } from '@/api/api-client-error'
 import { cloneJsonValue } from '@/lib/clone-json-value'
 import { createUuid } from '@/platform/random'
 import { createLibraryJournal, isLibraryCommand, type LibraryCommand } from './library-command'
@@ -13,7 +13,7 @@ import {
 
 const ACCEPTED = 202
 /** A write whose owner has left before its answer fails with 401, too. */
-const UNDECIDED = [401, 408, 429]
+const isRefused = (error: unknown): boolean => isRefusal(error) && failureFacts(error).status !== 401
 
 const unconfirmedError = () => new PersonalLibraryError('操作结果待确认，请核对原操作')
 const journalError = () => new PersonalLibraryError('无法保存操作恢复信息，请检查存储后重试')
@@ -56,7 +56,7 @@ export function createLibraryWrites(connection: LibraryConnection, storageKey: s
 
   /** A write that was refused is over; any other failure leaves it open. */
   function endIfRefused(error: unknown): never {
-    if (isRefusal(error, UNDECIDED)) settle()
+    if (isRefused(error)) settle()
     throw error
   }
 
@@ -136,7 +136,7 @@ export function createLibraryWrites(connection: LibraryConnection, storageKey: s
         const state = await readRequestState(command.key)
         if (state?.state !== 'completed') return dispatch(command, state !== null)
         const { status, body } = state.result
-        if (isRefusal({ status }, UNDECIDED)) endIfRefused(toPersonalLibraryError({ status }, false))
+        if (isRefused({ status })) endIfRefused(toPersonalLibraryError({ status }, false))
         if (status < 200 || status >= 300 || status === ACCEPTED) throw libraryDataError()
         return end(body)
       }),

@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { NOT_ADMITTED, refusalOf, toPromoWorkbenchError } from '../workbench/workbench-error'
 
 function isConflict(failure: unknown, ...codes: string[]): boolean {
@@ -28,8 +28,7 @@ export const isUseMissing = (failure: unknown): boolean =>
 export function mayHaveArrived(failure: unknown): boolean {
   // The server can also refuse with a status above 500, such as 507.
   if (refusalOf(failure)) return false
-  const { status = 0 } = failureFacts(failure)
-  return status === 0 || status === 401 || status === 408 || status >= 500
+  return !isRefusal(failure) || failureFacts(failure).status === 401
 }
 
 /** Gives nothing when there is no such thing. Every other failure stays one. */

@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { isRefusal } from '@/api/api-client-error'
 import { isGone, promoUploadErrorCode, PromoUploadFenceError } from './upload-errors'
 import type { PromoUploadPhase, PromoUploadSnapshot } from './upload-record'
 import type { UploadRuns } from './upload-run'
@@ -23,8 +23,7 @@ async function abortSession(controlPlane: PromoUploadDependencies['controlPlane'
     await controlPlane.abortSession(sessionId)
   } catch (error) {
     if (isGone(error)) return
-    const isRefused = (failureFacts(error).status ?? 500) < 500
-    const session = isRefused ? await controlPlane.getSession(sessionId).catch(() => null) : null
+    const session = isRefusal(error) ? await controlPlane.getSession(sessionId).catch(() => null) : null
     if (!session || !['terminal', 'bind'].includes(classifyUploadSessionState(session))) throw error
   }
 }

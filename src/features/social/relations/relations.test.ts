@@ -73,6 +73,13 @@ it.each(names)('never takes a lost call for done, nor for undone: %s', async (na
   expect([repeated.ok ? 'ok' : repeated.kind, await isDone()]).toEqual([again, true])
 })
 
+it.each(names)('takes a no for an answer, whatever its reason: %s', async (name) => {
+  const { act, isDone } = await writes[name]()
+  const refusal = { path: '/api/v1/*', does: 'refuse', status: 422, code: 'unheard_of', times: 1, isFinal: true }
+  await phone.call('/dev/faults', refusal)
+  expect([await act(), await isDone()]).toMatchObject([{ kind: 'invalid', retryable: false }, false])
+})
+
 it.each(names)('does once what is sent twice: %s', async (name) => {
   const { act, isDone } = await writes[name]()
   const results = await Promise.all([act(), act()])

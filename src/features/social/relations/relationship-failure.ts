@@ -1,4 +1,5 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { chineseTextOr } from '@/lib/chinese-text'
 
 export type RelationshipFailureKind =
   | 'invalid'
@@ -52,6 +53,12 @@ export function socialErrorCode(error: unknown): string {
   return typeof known === 'string' ? known.toLowerCase() : ''
 }
 
+const REFUSED = '操作未被接受，请稍后再试'
+
+/** The server's codes give the words for those that they know. */
 export function mapRelationshipError(error: unknown, fallback: string): RelationshipFailure {
-  return relationshipFailure(...(MEANINGS.get(socialErrorCode(error)) ?? (['unknown', fallback] as const)))
+  if (!isRefusal(error)) return relationshipFailure('unknown', fallback)
+  const { message } = failureFacts(error)
+  const meaning = MEANINGS.get(socialErrorCode(error)) ?? (['invalid', chineseTextOr(message, REFUSED)] as const)
+  return relationshipFailure(...meaning)
 }

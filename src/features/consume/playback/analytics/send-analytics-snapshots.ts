@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { mayRecordPlayback } from './analytics-actor'
 import type { AnalyticsSnapshot } from './analytics-snapshot'
@@ -24,8 +24,7 @@ export async function sendAnalyticsSnapshots(
     })
     return 'sent'
   } catch (error) {
-    const status = failureFacts(error).status ?? 0
-    const mayPass = status === 0 || status === 401 || status === 408 || status === 429 || status >= 500
-    return mayPass ? 'retry' : 'discard'
+    // Their viewer may be signed in again later.
+    return isRefusal(error) && failureFacts(error).status !== 401 ? 'discard' : 'retry'
   }
 }

@@ -1,3 +1,4 @@
+import { isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { contentFailure, type ContentFailure, type ContentResult } from '../../content/content-failure'
 import { fetchEpisodeAccess } from '../../content/episode-access'
@@ -127,9 +128,8 @@ async function guarded<T>(fetch: () => Promise<ContentResult<T>>): Promise<Conte
 }
 
 /** Whether asking again could help. */
-export function isRetryablePlaybackError({ status, kind }: Pick<ContentFailure, 'status' | 'kind'>): boolean {
-  if (status && status > 0) return status === 408 || status === 429 || (status >= 500 && status <= 599)
-  return ['network_error', 'network', 'timeout'].includes(kind)
+export function isRetryablePlaybackError(failure: Pick<ContentFailure, 'status' | 'kind'>): boolean {
+  return failure.status ? isOutcomeUnknown(failure) : ['network_error', 'network', 'timeout'].includes(failure.kind)
 }
 
 /** The one source of the app: what the home feed prepared, the player page takes. */

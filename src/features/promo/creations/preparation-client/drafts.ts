@@ -1,4 +1,4 @@
-import { isRefusal } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import { createUuid } from '@/platform/random'
 import { decodePromoPendingEvent, type PromoCreationRecord, type PromoEvent, type PromoItem } from '../creation-record'
@@ -8,7 +8,7 @@ import { isSameDraft, type PreparationClientCore } from './client-core'
 import type { PromoLocalDraft } from './preparation-record'
 
 /** What somebody has written waits until they are signed in again. */
-const UNDECIDED = [401, 408, 429]
+const isRefused = (failure: unknown): boolean => isRefusal(failure) && failureFacts(failure).status !== 401
 
 /** What a creator says about the items of a production, saved first and then submitted. */
 export function createDraftSteps(core: PreparationClientCore) {
@@ -50,7 +50,7 @@ export function createDraftSteps(core: PreparationClientCore) {
       const failure = toPromoServiceError(error)
       if (failure.kind === 'conflict') return settleConflict(draft)
       // The text still stands in its field.
-      if (isRefusal(failure, UNDECIDED)) remember({ draft: null })
+      if (isRefused(failure)) remember({ draft: null })
       throw failure
     }
   }
@@ -59,8 +59,7 @@ export function createDraftSteps(core: PreparationClientCore) {
   async function withdrawRefused(failure: unknown): Promise<never> {
     const { item_ref, comment } = requireLatest().draft
     // What can't be saved now is saved at the next look.
-    if (isRefusal(failure, UNDECIDED))
-      await saveDraft(note({ item_ref, comment, pending: null })).catch(() => undefined)
+    if (isRefused(failure)) await saveDraft(note({ item_ref, comment, pending: null })).catch(() => undefined)
     throw failure
   }
 

@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { isRefusal } from '@/api/api-client-error'
 import { showToast } from '@/platform/messages'
 import type { PromoCreationRecord } from '../../creations/creation-record'
 import { promoPreparationStatus } from '../../creations/preparation'
@@ -202,9 +202,8 @@ export function createFlowEntry({ core, flow, uses, people, ...parts }: EntryPar
     }
     flow.workbenchError = message
     flow.loadError = message
-    const { status = 500 } = failureFacts(error)
     const delayMs = AGAIN_AFTER_MS[attempts]
-    if (kind === 'invalid' || delayMs === undefined || (status !== 408 && status < 500)) return
+    if (kind === 'invalid' || delayMs === undefined || isRefusal(error)) return
     attempts += 1
     timer = setTimeout(() => void read({ isSilent: true, isFresh: true }), delayMs)
   }

@@ -39,7 +39,7 @@ async function sendCancel(payment: PointOrderWalletPayment): Promise<CancelAnswe
     const isSame = order.ok && order.data.orderId === orderId && order.data.paymentId === expectedPaymentId
     return isSame ? { kind: 'received', order: order.data } : { kind: 'unknown' }
   } catch (error) {
-    return { kind: isRefusal(error, [408]) ? 'rejected' : 'unknown' }
+    return { kind: isRefusal(error) ? 'rejected' : 'unknown' }
   }
 }
 
