@@ -87,3 +87,34 @@ it('has six short messages on the screen at the tap, and once and in order on bo
   await expect.poll(() => linwan.page.getByText('正在发送').count(), { timeout: 60_000 }).toBe(0)
   expect(await linwan.page.locator('.thread-row__bubble').allTextContents()).toEqual(words)
 })
+
+it('sends what was written without a network once the app is opened again, and shows it to nobody else who signs in there', async () => {
+  const linwan = await openApp({ as: 'linwan', path: '/pages/social/messages' })
+  const chenmo = await openApp({ as: 'chenmo', meets: linwan, path: '/pages/social/messages' })
+  for (const [phone, name] of [
+    [linwan, '陈默'],
+    [chenmo, '林晚'],
+  ] as const) {
+    await phone.page.getByRole('button', { name: `与${name}聊天` }).tap()
+    await phone.page.getByText('还没有消息').waitFor()
+  }
+  const address = new URL(linwan.page.url()).hash.slice(1)
+  await linwan.context.setOffline(true)
+  await say(linwan.page, '地铁里没信号')
+  await message(linwan.page, '地铁里没信号').waitFor()
+  await linwan.page.getByLabel('消息内容').fill('到家再说')
+  await linwan.page.close()
+  await linwan.context.setOffline(false)
+
+  const guest = await openApp({ as: 'chenmo', sameAs: linwan, path: address })
+  await guest.page.getByText('还没有消息').waitFor()
+  expect(await guest.page.getByLabel('消息内容').inputValue()).toBe('')
+  await guest.page.close()
+
+  // Nobody opens the talk.
+  const again = await openApp({ as: 'linwan', sameAs: linwan, path: '/pages/consume/home' })
+  await message(chenmo.page, '地铁里没信号').waitFor()
+  await again.page.evaluate((hash) => void (location.hash = hash), address)
+  await message(again.page, '地铁里没信号').waitFor()
+  expect(await again.page.getByLabel('消息内容').inputValue()).toBe('到家再说')
+})

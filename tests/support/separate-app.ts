@@ -1,6 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { vi } from 'vitest'
 import { defineComponent, h, type Component } from 'vue'
+import { keepIn } from './own-storage'
 
 interface SeparateAppOptions {
   /** What the phone keeps while the app is closed. */
@@ -18,15 +19,7 @@ export type SeparateApp = Awaited<ReturnType<typeof startSeparateApp>>
  */
 export async function startSeparateApp({ kept, session, pages }: SeparateAppOptions) {
   vi.resetModules()
-  const { createKeyValueStorage, storage, windowStorage } = await import('@/platform/storage')
-  Object.assign(
-    storage,
-    createKeyValueStorage(() => storageOf(kept)),
-  )
-  Object.assign(
-    windowStorage,
-    createKeyValueStorage(() => storageOf(new Map())),
-  )
+  await keepIn(kept)
   const [{ getConsumerSession }, { restoreLoginIdentity }, { addNavigationInterceptor }, host, { providePage }] =
     await Promise.all([
       import('@/api/consumer-auth'),
@@ -107,19 +100,6 @@ export async function startSeparateApp({ kept, session, pages }: SeparateAppOpti
       getConsumerSession().clearSession({ notify: false })
       root.remove()
     },
-  }
-}
-
-function storageOf(kept: Map<string, string>): Storage {
-  return {
-    get length() {
-      return kept.size
-    },
-    key: (index) => [...kept.keys()][index] ?? null,
-    getItem: (key) => kept.get(key) ?? null,
-    setItem: (key, value) => void kept.set(key, value),
-    removeItem: (key) => void kept.delete(key),
-    clear: () => kept.clear(),
   }
 }
 

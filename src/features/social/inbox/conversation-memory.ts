@@ -2,8 +2,8 @@ import { shallowReactive } from 'vue'
 import { inboxAccountKey } from './read-confirmations'
 
 /**
- * Keeps one thing for each conversation, for as long as the same person is signed in. It outlives the page, but no word of
- * anybody's messages is ever stored.
+ * Keeps one thing for each conversation, for as long as the same person is signed in. It outlives the page, but not the
+ * app.
  */
 export function createConversationMemory<Kept>(make: (conversationId: string, isCurrent: () => boolean) => Kept) {
   let accountKey = ''

@@ -6,6 +6,7 @@ import { markConversationRead, markNotificationRead } from './inbox-api'
 import { EMPTY_HUB, inboxUnreadTotal, type InboxHubSnapshot } from './inbox-hub'
 import { inboxLists } from './inbox-lists'
 import { knownReads } from './known-reads'
+import { resumeOutboxes } from './outbox'
 import { conversationReadBus, notificationAccountKey, notificationReadBus } from './read-confirmations'
 
 const PAUSE_MS = 5000
@@ -35,6 +36,7 @@ function noticeAccount(): boolean {
   if (key === countedKey) return false
   countedKey = key
   lastMs = -Infinity
+  if (key) resumeOutboxes()
   return true
 }
 

@@ -1,7 +1,9 @@
+import * as v from 'valibot'
 import { shallowReactive, shallowReadonly } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
-import { createRememberedWords } from '@/features/account/kept-words'
+import { createKeptWords } from '@/features/account/kept-words'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { filled, instant, nonEmpty, wholeNumber } from '@/lib/decode'
 import { onNetworkChange } from '@/platform/network'
 import { createConversationClientMessageId } from './client-message-id'
 import { createConversationMemory } from './conversation-memory'
@@ -14,8 +16,8 @@ export interface PendingThreadMessage {
   text: string
   /** By the phone's clock, and by the server's once it is "sent". */
   saidAt: string
-  /** "unknown": the server may have it. */
-  phase: 'ready' | 'sending' | 'unknown' | 'refused' | 'sent'
+  /** "unknown": the server may have it. "paused": it is so old that its writer decides whether it still leaves. */
+  phase: 'ready' | 'sending' | 'unknown' | 'paused' | 'refused' | 'sent'
   /** Why it isn't there yet. */
   trouble: string
   /** Its place in the talk, once it is "sent". One that was refused stands right after this place. */
@@ -23,29 +25,67 @@ export interface PendingThreadMessage {
 }
 
 interface Outgoing extends PendingThreadMessage {
-  /** How far the talk was known at the tap. */
-  knownSequence: number
   /** Only what has left the phone can have arrived. */
   isPosted: boolean
+  /** It stands after this place of the talk, if it has arrived. Null: of the talk nothing was known when it left. */
+  knownSequence: number | null
+  /** Where the same words stand that were said at another time. */
+  othersAt: readonly number[]
+  /** Its place among the messages that wait. */
+  order: number
 }
 
 const LONGEST_PAUSE_MS = 15_000
+const LEAVES_BY_ITSELF_MS = 86_400_000
 /** So far may the server's clock be behind the phone's. */
 const CLOCK_DRIFT_MS = 60_000
 const UNKNOWN = '发送结果未知，请回查后重试'
+const PAUSED = '这条消息还没有发出'
 
 interface OutboxState {
   draft: string
   messages: readonly Outgoing[]
 }
-/** Of each conversation, as it changes. */
-const keptWords = createRememberedWords<OutboxState>()
 
-/** What was under way when the session ended leaves under its old id, once the talk is read and doesn't have it. */
+/** Each message has a note of its own, so that two windows never overwrite what the other one is sending. */
+const keptMessages = createKeptWords(
+  'message',
+  v.object({
+    conversationId: nonEmpty,
+    text: filled,
+    saidAt: instant,
+    isRefused: v.boolean(),
+    trouble: v.string(),
+    sequence: wholeNumber,
+    isPosted: v.boolean(),
+    knownSequence: v.nullable(wholeNumber),
+    othersAt: v.pipe(v.array(wholeNumber), v.readonly()),
+    order: wholeNumber,
+  }),
+)
+const keptDrafts = createKeptWords('message-draft', v.string())
+/**
+ * How far each talk was known. Without it, words that are said just after a start would be taken for the same words from before.
+ */
+const keptSequences = createKeptWords('message-sequence', wholeNumber)
+
+const readKeptMessages = () =>
+  keptMessages.places().flatMap((clientMessageId) => {
+    const note = keptMessages.read(clientMessageId)
+    return note ? [{ ...note, clientMessageId }] : []
+  })
+
+/** What hadn't arrived when the app was closed or the session ended leaves under its old id. */
 function takeUp(conversationId: string): OutboxState {
-  const { draft = '', messages = [] } = keptWords.read(conversationId) ?? {}
-  const unsent = messages.filter(({ phase }) => phase !== 'sent')
-  return { draft, messages: unsent.map((one) => (one.phase === 'refused' ? one : { ...one, phase: 'ready' })) }
+  const messages = readKeptMessages()
+    .filter((note) => note.conversationId === conversationId)
+    .sort((one, other) => one.order - other.order)
+    .map(({ conversationId: _own, isRefused, trouble, ...rest }): Outgoing => ({
+      ...rest,
+      phase: isRefused ? 'refused' : 'ready',
+      trouble: isRefused ? trouble : '',
+    }))
+  return { draft: keptDrafts.read(conversationId) ?? '', messages }
 }
 
 export type Outbox = ReturnType<typeof openOutbox>
@@ -57,31 +97,57 @@ export type Outbox = ReturnType<typeof openOutbox>
 function openOutbox(conversationId: string, isCurrent: () => boolean) {
   const ownId = getAccountState().getAccountId()
   const state = shallowReactive(takeUp(conversationId))
-  keptWords.keep(state, conversationId)
   /** Which message stands at which place of the talk. */
   const places = new Map<number, string>()
   let [shownSequence, listedSequence] = [0, 0]
+  let knownSequence = keptSequences.read(conversationId) ?? null
   let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
+  /** Also on the phone, which may close the app at any moment. */
   function change(clientMessageId: string, next: Partial<Outgoing>): void {
     state.messages = state.messages.map((one) => (one.clientMessageId === clientMessageId ? { ...one, ...next } : one))
+    const changed = state.messages.find((one) => one.clientMessageId === clientMessageId)
+    if (changed) keep(changed)
   }
 
+  function keep({ clientMessageId, phase, ...message }: Outgoing): void {
+    if (!isCurrent()) return
+    if (phase === 'sent') keptMessages.forget(clientMessageId)
+    else keptMessages.keep({ ...message, conversationId, isRefused: phase === 'refused' }, clientMessageId)
+  }
+
+  function write(draft: string): void {
+    state.draft = draft
+    if (!isCurrent()) return
+    if (draft) keptDrafts.keep(draft, conversationId)
+    else keptDrafts.forget(conversationId)
+  }
+
+  function know(sequence: number): void {
+    if (knownSequence !== null && sequence <= knownSequence) return
+    knownSequence = sequence
+    if (isCurrent()) keptSequences.keep(sequence, conversationId)
+  }
+
+  const isWaiting = ({ phase }: Outgoing): boolean => phase === 'ready' || phase === 'sending' || phase === 'unknown'
+
   /** The first one that isn't settled yet. Those behind it wait. */
-  const findNext = (): Outgoing | undefined =>
-    state.messages.find(({ phase }) => phase !== 'sent' && phase !== 'refused')
+  const findNext = (): Outgoing | undefined => state.messages.find(isWaiting)
 
   function goOn(): void {
     const next = findNext()
-    if (next?.phase === 'ready') void post(next)
+    if (next?.phase !== 'ready') return
+    if (Date.now() - Date.parse(next.saidAt) < LEAVES_BY_ITSELF_MS) return void post(next)
+    change(next.clientMessageId, { phase: 'paused', trouble: PAUSED })
+    goOn()
   }
 
-  async function post({ clientMessageId, text }: Outgoing): Promise<void> {
+  async function post({ clientMessageId, text, isPosted }: Outgoing): Promise<void> {
     clearTimeout(timer)
     // Never in somebody else's name.
     if (!isCurrent()) return
-    change(clientMessageId, { phase: 'sending', isPosted: true })
+    change(clientMessageId, { phase: 'sending', isPosted: true, ...(!isPosted && { knownSequence }) })
     const result = await sendMessage({ conversationId, clientMessageId, kind: 'text', text })
     if (!result.ok && !isCurrent()) return
     // A page that showed it was faster than this answer.
@@ -89,6 +155,14 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
     if (result.ok) settle(clientMessageId, result.data)
     else if (result.retryable) return repeatLater(clientMessageId, result.message)
     else refuse(clientMessageId, result.message)
+    goOn()
+  }
+
+  function sayNow(said: Omit<Outgoing, 'saidAt' | 'order'>): void {
+    const others = state.messages.filter(({ clientMessageId }) => clientMessageId !== said.clientMessageId)
+    const message = { ...said, saidAt: new Date().toISOString(), order: (others.at(-1)?.order ?? 0) + 1 }
+    state.messages = [...others, message]
+    keep(message)
     goOn()
   }
 
@@ -100,7 +174,9 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
 
   function repeat(): void {
     const next = findNext()
-    if (next?.phase === 'unknown') void post(next)
+    if (next?.phase !== 'unknown') return
+    change(next.clientMessageId, { phase: 'ready' })
+    goOn()
   }
 
   function refuse(clientMessageId: string, message: string): void {
@@ -118,7 +194,14 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
       clearTimeout(timer)
     }
     places.set(sequence, clientMessageId)
+    know(sequence)
     change(clientMessageId, { phase: 'sent', trouble: '', sequence, saidAt: createdAt })
+    const text = state.messages.find((one) => one.clientMessageId === clientMessageId)?.text
+    for (const one of state.messages) {
+      if (one.text === text && one.isPosted && one.phase !== 'sent') {
+        change(one.clientMessageId, { othersAt: [...one.othersAt, sequence] })
+      }
+    }
     dropKnown()
   }
 
@@ -129,46 +212,54 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
     if (rest.length < state.messages.length) state.messages = rest
   }
 
-  /** The same words as an older message, or as one from another phone, aren't this message. */
+  /**
+   * The same words as an older message, or as one from another phone, aren't this message. Clocks differ, so the time decides only
+   * where nothing of the talk was known.
+   */
   const isThis = (shown: ThreadMessage, one: Outgoing): boolean =>
     one.isPosted &&
     one.phase !== 'sent' &&
     one.text === shown.text &&
-    shown.sequence > one.knownSequence &&
-    Date.parse(shown.createdAt) >= Date.parse(one.saidAt) - CLOCK_DRIFT_MS
+    !one.othersAt.includes(shown.sequence) &&
+    (one.knownSequence === null
+      ? Date.parse(shown.createdAt) >= Date.parse(one.saidAt) - CLOCK_DRIFT_MS
+      : shown.sequence > one.knownSequence)
+
+  goOn()
 
   return {
     state: shallowReadonly(state) as Readonly<{ draft: string; messages: readonly PendingThreadMessage[] }>,
-    write: (draft: string): void => void (state.draft = draft),
+    write,
     /** Somebody has tapped "send". */
     say(text: string): void {
-      state.draft = ''
-      const message: Outgoing = {
+      sayNow({
         clientMessageId: createConversationClientMessageId({ conversationId }),
         text,
-        saidAt: new Date().toISOString(),
         phase: 'ready',
         trouble: '',
         sequence: 0,
-        knownSequence: Math.max(shownSequence, listedSequence),
         isPosted: false,
-      }
-      state.messages = [...state.messages, message]
-      goOn()
+        knownSequence: null,
+        othersAt: [],
+      })
+      write('')
     },
-    /** At once, not only after the pause. */
-    sendAgain(): void {
+    /** At once, not only after the pause. Paused words leave only when they are named, as if they were said now. */
+    sendAgain(clientMessageId?: string): void {
+      const paused = state.messages.find((one) => one.clientMessageId === clientMessageId && one.phase === 'paused')
+      if (paused) return sayNow({ ...paused, phase: 'ready', trouble: '' })
       const next = findNext()
       if (next?.phase !== 'unknown') return
       change(next.clientMessageId, { trouble: '' })
-      void post(next)
+      repeat()
     },
     /** Puts refused words back into the field. */
     takeBack(clientMessageId: string): void {
       const refused = state.messages.find((one) => one.clientMessageId === clientMessageId && one.phase === 'refused')
       if (!refused) return
+      write(state.draft.trim() ? `${refused.text} ${state.draft}` : refused.text)
       state.messages = state.messages.filter((one) => one !== refused)
-      state.draft = state.draft.trim() ? `${refused.text} ${state.draft}` : refused.text
+      if (isCurrent()) keptMessages.forget(clientMessageId)
     },
     /** A page of the talk came. What it shows has arrived, whether the server has answered or not. */
     recognise(page: readonly ThreadMessage[], lastSequence: number): void {
@@ -179,12 +270,14 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
         if (own) settle(own.clientMessageId, shown)
       }
       shownSequence = Math.max(shownSequence, lastSequence)
+      know(lastSequence)
       dropKnown()
       goOn()
     },
     /** The list of conversations knows the talk up to there. */
     list(lastSequence: number): void {
       listedSequence = Math.max(listedSequence, lastSequence)
+      if (lastSequence > 0) know(lastSequence)
       dropKnown()
     },
     /** The server has listed the conversation before. */
@@ -195,6 +288,11 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
 }
 
 export const outboxes = createConversationMemory(openOutbox)
+
+/** Words that were written before the app was closed leave by themselves, also when nobody opens their talk. */
+export function resumeOutboxes(): void {
+  for (const { conversationId } of readKeptMessages()) outboxes.of(conversationId)
+}
 
 /** Words that were written without a network leave as soon as there is one. */
 onNetworkChange(({ isConnected }) => {

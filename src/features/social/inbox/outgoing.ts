@@ -21,11 +21,11 @@ function saidLast({ text, saidAt }: PendingThreadMessage, { lastMessageAt }: Par
 const isListed = ({ phase, sequence }: PendingThreadMessage, lastSequence: number): boolean =>
   phase === 'sent' && sequence <= lastSequence
 
-/** The last words that somebody has said in each conversation, as far as they weren't refused. */
+/** The last words that somebody has said in each conversation, as far as they are leaving or have left. */
 function readOutgoing(): Map<string, PendingThreadMessage> {
   const outgoing = new Map<string, PendingThreadMessage>()
   for (const [conversationId, { state }] of outboxes.all()) {
-    const last = state.messages.filter(({ phase }) => phase !== 'refused').at(-1)
+    const last = state.messages.filter(({ phase }) => phase !== 'refused' && phase !== 'paused').at(-1)
     if (last) outgoing.set(conversationId, last)
   }
   return outgoing

@@ -8,6 +8,7 @@ import { findSamplePerson } from '../../../../service/people'
 import { signOut } from '../../../../tests/support/account-app'
 import { openBackEnd } from '../../../../tests/support/back-end'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { refreshInboxBadge } from '../inbox/inbox-badge'
 import { inboxLists } from '../inbox/inbox-lists'
 import { knownReads } from '../inbox/known-reads'
 import { useDirectConversation } from '../inbox/use-direct-conversation'
@@ -36,6 +37,7 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 beforeEach(async () => {
   vi.useFakeTimers({ now: START })
+  localStorage.clear()
   ;[isOnline, latencyMs, broken, isAnswerLost, readAtMs, sentIds] = [true, 0, '', false, [], []]
   const { send, ask, signInAs } = openBackEnd()
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
@@ -143,6 +145,60 @@ it('sends what was written without a network as soon as there is one', async () 
   expect(view?.findAll('.thread-row--leaving')).toEqual([])
 })
 
+/** The session ends by itself, and the same person signs in again after some time. */
+async function signInAgain(afterMs: number): Promise<void> {
+  const session = getConsumerSession()
+  const [accessToken = '', refreshToken] = [session.getAccessToken(), session.getRefreshToken()]
+  session.clearSession()
+  getAccountState().expire()
+  view?.unmount()
+  await pass(afterMs)
+  isOnline = true
+  session.setSession({ accessToken, refreshToken })
+  restoreLoginIdentity()
+  await refreshInboxBadge()
+  await pass(1000)
+}
+const fetchTexts = async (): Promise<(string | null)[]> => {
+  const reply = await fetchAsOwn(`/api/v1/conversations/${conversationId}/messages`)
+  const { data } = (await reply.json()) as { data: { items: { text: string | null }[] } }
+  return data.items.map(({ text }) => text)
+}
+
+it('sends on what was said before the session ended, each word as often as it was said, though nobody opens the talk', async () => {
+  await open()
+  isOnline = false
+  for (const text of ['好', '好', '走吧']) await send(text)
+  await signInAgain(60_000)
+  expect(await fetchTexts()).toEqual(['好', '好', '走吧'])
+})
+
+it('sends words of the day before only when they are asked for', async () => {
+  vi.setSystemTime(START - 90_000_000)
+  await open()
+  isOnline = false
+  await send('今晚看吗')
+  vi.setSystemTime(START)
+  await signInAgain(60_000)
+  await open()
+  await send('昨晚没信号')
+  expect([await fetchTexts(), view?.text()]).toEqual([['昨晚没信号'], expect.stringContaining('这条消息还没有发出')])
+  await press('重新发送')
+  expect(await fetchTexts()).toEqual(['昨晚没信号', '今晚看吗'])
+  expect(bubbles()).toEqual(['昨晚没信号', '今晚看吗'])
+})
+
+it('shows words once on a phone whose clock is fast', async () => {
+  await open()
+  isAnswerLost = true
+  vi.setSystemTime(START + 300_000)
+  await send('到了')
+  vi.setSystemTime(START)
+  await friendSays('好')
+  await pass(5000)
+  expect(bubbles()).toEqual(['到了', '好'])
+})
+
 it('has what was being said again when somebody signs in after their session has ended', async () => {
   await open()
   isAnswerLost = true
@@ -151,15 +207,7 @@ it('has what was being said again when somebody signs in after their session has
   isOnline = false
   await send('我到了')
   await view?.get('input').setValue('等等我')
-  const session = getConsumerSession()
-  const [accessToken = '', refreshToken] = [session.getAccessToken(), session.getRefreshToken()]
-  session.clearSession()
-  getAccountState().expire()
-  view?.unmount()
-  await pass(60_000)
-  isOnline = true
-  session.setSession({ accessToken, refreshToken })
-  restoreLoginIdentity()
+  await signInAgain(60_000)
   await open()
   await pass(1000)
   expect([bubbles(), field(), new Set(sentIds).size]).toEqual([['带伞了吗', '我到了'], '等等我', 2])

@@ -11,8 +11,11 @@ const NAMES = ['linwan', 'chenmo'] as const
 const IDS = NAMES.map((name) => findSamplePerson(name)?.userId ?? '')
 /** The last phone belongs to both. */
 const OWNERS = [0, 1, 0]
-/** Type, change it, send, say the same again, take back, turn the phone away, scroll, leave, kill the app, lend it, block, hear no. */
-const DEEDS = Array.from('tttttttcssssssssdrrhhuulkLbn')
+/**
+ * Type, change it, send, say the same again, take back, turn the phone away, scroll, leave, kill the app, be signed out, lend it,
+ * block, hear no.
+ */
+const DEEDS = Array.from('tttttttcssssssssdrrhhuulkeLbn')
 const WRITES = [{ path: '/api/v1/messages' }, { path: '/api/v1/messages/read' }]
 const REFUSED = '不通过'
 
@@ -33,7 +36,7 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 interface Said {
   userId: string
   text: string
-  /** The app was killed, or somebody else signed in, before it had arrived. Or the words were taken back. */
+  /** Somebody signed out before it had arrived. Or the words were taken back. */
   isForgiven?: boolean
 }
 
@@ -63,13 +66,21 @@ async function live(seed: number): Promise<string[]> {
   const refused = new Set<string>()
   /** How far the talk has stood before each one's eyes. */
   const seen = [0, 0]
+  let isMarkRefused = false
+
+  const openSession = async (owner: number) =>
+    (await backEnd.signInAs(NAMES[owner] ?? '')) as { accessToken: string; refreshToken: string }
 
   async function signIn(hand: Hand, owner: number): Promise<void> {
     for (const one of hand.said) one.isForgiven = true
     past.push(hand.said)
     Object.assign(hand, { owner, typed: '', said: [] })
-    const session = (await backEnd.signInAs(NAMES[owner] ?? '')) as { accessToken: string; refreshToken: string }
-    hand.phone.signIn(IDS[owner] ?? '', session)
+    hand.phone.signIn(IDS[owner] ?? '', await openSession(owner))
+  }
+  async function expire({ phone, owner }: Hand): Promise<void> {
+    phone.expire()
+    await pass(chance.pick([0, 3000]) ?? 0)
+    phone.signIn(phone.userId, await openSession(owner))
   }
   const ask = ({ phone }: Hand, method: string, path: string, body?: object) =>
     backEnd.ask(method, path, body, { Authorization: `Bearer ${phone.accessToken}` })
@@ -81,6 +92,18 @@ async function live(seed: number): Promise<string[]> {
   const { conversationId } = (await ask(first, 'POST', '/api/v1/conversations', { participantIds: [IDS[1]] })) as {
     conversationId: string
   }
+  /** What the server counts as unread, and how much of it is in this talk. */
+  async function readUnread(hand: Hand): Promise<{ all: number; here: number; lastSequence: number }> {
+    const page = decodeConversationPage(await ask(hand, 'GET', '/api/v1/conversations'))
+    const rows = page.ok ? [...page.data.items, ...page.data.strangerItems] : []
+    const notices = (await ask(hand, 'GET', '/api/v1/notifications?limit=100')) as { items: { readAt: unknown }[] }
+    const { unreadCount: here = 0, lastSequence = 0 } = rows.find((one) => one.conversationId === conversationId) ?? {}
+    const all = rows.reduce((sum, { unreadCount }) => sum + unreadCount, 0)
+    return { all: all + notices.items.filter(({ readAt }) => readAt === null).length, here, lastSequence }
+  }
+  /** Of this talk. Whoever was blocked learns no number. */
+  let longest = 0
+  const others = [(await readUnread(first)).all, (await readUnread(second)).all]
   const readMessages = async (): Promise<Message[]> => {
     const all: Message[] = []
     for (let after = 0, page = [{}]; page.length > 0; after = all.length) {
@@ -98,9 +121,13 @@ async function live(seed: number): Promise<string[]> {
     for (const hand of hands) lookAt(hand)
     for (const [owner, hand] of [first, second].entries()) {
       const page = decodeConversationPage(await ask(hand, 'GET', '/api/v1/conversations'))
-      const row = page.ok && page.data.items.find((one) => one.conversationId === conversationId)
+      const row =
+        page.ok && [...page.data.items, ...page.data.strangerItems].find((one) => one.conversationId === conversationId)
       const read = row ? row.readThroughSequence : 0
       if (hand.owner === owner && read > (seen[owner] ?? 0)) faults.push(`${read} read, ${seen[owner]} seen`)
+      longest = Math.max(longest, row ? row.lastSequence : 0)
+      const unread = (others[owner] ?? 0) + hand.phone.countUnread(conversationId, longest)
+      if (hand.phone.badge() > unread) faults.push(`${hand.phone.badge()} on the badge, ${unread} unread`)
     }
   }
 
@@ -114,7 +141,8 @@ async function live(seed: number): Promise<string[]> {
       const taps = said.filter((one) => one.text === text)
       const [times, least] = [countIn(shown, text), taps.filter(({ isForgiven }) => !isForgiven).length]
       // What was refused and taken back may have arrived before, when an answer was lost.
-      if (times > taps.length || (times < least && !thread.canLoadMore.value)) {
+      const isWhole = thread.isLoaded.value && !thread.isOpening.value && !thread.canLoadMore.value
+      if (times > taps.length || (times < least && isWhole)) {
         faults.push(`"${text}" stands ${times} times`)
       }
     }
@@ -157,9 +185,13 @@ async function live(seed: number): Promise<string[]> {
     if (luck === 'h') phone.show(!phone.isShown())
     if (luck === 'u') phone.scroll(chance.isIn(0.5))
     if (luck === 'l') phone.leave()
-    if (luck === 'k' && chance.isIn(0.3)) await signIn(hand, owner)
+    if (luck === 'k') await phone.restart(await openSession(owner))
+    if (luck === 'e') await expire(hand)
     if (luck === 'L' && hand === hands[2]) await signIn(hand, 1 - owner)
-    if (luck === 'n') await refuseForGood(server, chance, WRITES)
+    if (luck === 'n') {
+      await refuseForGood(server, chance, WRITES)
+      isMarkRefused = true
+    }
     if (luck === 'b' && chance.isIn(0.5)) {
       const isOver = chance.isIn(0.6)
       await ask(hand, isOver ? 'DELETE' : 'PUT', `/api/v1/privacy/blacklist/${IDS[1 - owner]}`)
@@ -212,7 +244,13 @@ async function live(seed: number): Promise<string[]> {
       }
     }
   }
-  return faults
+  for (const hand of hands) {
+    await Promise.all([hand.phone.refreshBadge(), pass(20_000)])
+    const { all, here } = await readUnread(hand)
+    if (hand.phone.badge() !== all - here) faults.push(`${hand.phone.badge()} on the badge in the end, not ${all}`)
+    if (here > 0 && !isMarkRefused) faults.push(`The server was never told that ${here} messages were read`)
+  }
+  return [...new Set(faults)]
 }
 
 const countIn = (texts: readonly string[], text: string): number => texts.filter((one) => one === text).length
@@ -225,6 +263,8 @@ function checkSaid(all: readonly Said[], messages: readonly Message[], refused: 
   for (const text of new Set(all.map((one) => one.text))) {
     const taps = all.filter((one) => one.text === text)
     const found = messages.filter((one) => one.text === text)
+    const least = refused.has(text) ? 0 : taps.filter(({ isForgiven }) => !isForgiven).length
+    if (found.length < least) faults.push(`"${text}" is missing in the end`)
     if (found.length > taps.length) faults.push(`"${text}" stands ${found.length} times in the end`)
     if (found.some(({ senderId }) => senderId !== taps[0]?.userId)) faults.push(`"${text}" stands under another name`)
     const [{ sequence } = { sequence: last }] = found
