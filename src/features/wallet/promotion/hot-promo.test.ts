@@ -193,6 +193,21 @@ it.each([
   expect([await states(), new Set(keys().map(({ body }) => body.idempotencyKey)).size]).toEqual([['paid'], wishes])
 })
 
+it.each([
+  [422, 2],
+  [403, 1],
+])('pays once where a lost order is refused with %i when it comes again', async (status, wishes) => {
+  const page = await openHotPromo()
+  await phone.fail(lost(ORDERS, 'drop-answer'))
+  await page.pay()
+  await phone.fail(refusal(ORDERS, status, 'unheard_of'))
+  await page.pay()
+  expect([page.isLocked.value, page.canPay.value]).toEqual([false, true])
+  await page.pay()
+  expect(new Set(keys().map(({ body }) => body.idempotencyKey)).size).toBe(wishes)
+  expect((await payments()).filter(Boolean)).toEqual([true])
+})
+
 it('goes on with the order that was there before a refused one', async () => {
   phone.pose.wallet = 'leaves'
   const page = await openHotPromo()

@@ -23,7 +23,9 @@ export function notePromotionOrder(key: string, orderId: string): boolean {
 
 /** Call it when nothing was ordered under `key`. The note before it counts again. */
 export function dropPromotionKey(key: string, earlier: OrderNote | null): void {
-  if (readPromotionNote()?.[0] !== key) return
+  const [noted, , orderId] = readPromotionNote() ?? []
+  // Another window may have an order by now.
+  if (noted !== key || orderId) return
   if (earlier && earlier[0] !== key) notes.write(earlier)
   else notes.clear('')
 }
