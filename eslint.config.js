@@ -16,6 +16,12 @@ const folded = {
   selector: 'SpreadElement > ObjectExpression',
   message: 'Nothing is merged here: write the fields without the spread.',
 }
+const loudPart = {
+  key: 'tone',
+  value: 'danger',
+  element: 'FailedPart',
+  message: 'What can be read again is amber; red is for a fault in a form.',
+}
 
 // A list lacks the statuses and codes that a server will invent, and what was refused would count as unheard of for ever.
 const STATUS = 'Literal[raw=/^[45]\\d\\d$/]'
@@ -83,6 +89,7 @@ export default [
     rules: {
       'no-restricted-syntax': ['error', lookbehind, circle, statuses, compared],
       'vue/no-restricted-syntax': ['error', circle, folded],
+      'vue/no-restricted-static-attribute': ['error', loudPart],
       'vue/multi-word-component-names': 'off',
       'vue/no-undef-components': 'error',
       'vue/no-unused-refs': 'error',
