@@ -28,7 +28,7 @@ export default {
     states: {
       ready: own,
       loading: { profile: nobody },
-      failed: { profile: nobody, ownerState: 'error', qrState: 'error', statusMessage: '个人资料暂不可用，请重试' },
+      failed: { profile: nobody, ownerState: 'error', qrState: 'error' },
       found: {
         ...own,
         query: '陈默',
@@ -39,7 +39,7 @@ export default {
       },
       searching: { ...own, query: '陈默', searchState: 'loading' },
       'nobody found': { ...own, query: '陈默', searchState: 'ready', inviting: true },
-      'search failed': { ...own, query: '陈默', searchState: 'error', statusMessage: '搜索暂不可用，请重试' },
+      'search failed': { ...own, query: '陈默', searchState: 'error' },
       friends: {
         ...own,
         mode: 'friends',

@@ -49,7 +49,7 @@ export default {
       },
       empty: { conversations: [], ...nobody, status: '暂无可用于发送共看邀请的会话' },
       loading: { conversations: null, ...nobody },
-      failed: { conversations: null, ...nobody, status: '会话列表加载结果未知，请重试' },
+      failed: { conversations: null, ...nobody, status: '会话列表加载结果未知，请重试', canRetry: true },
     },
   }),
 }

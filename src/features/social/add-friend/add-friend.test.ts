@@ -63,7 +63,7 @@ it('says that a search has failed, and tries it again', async () => {
   const page = await openAddFriend()
   await lose('drop-request', '/api/v1/profiles/search')
   await page.find(STRANGER)
-  expect([page.statusMessage.value, page.searchState.value]).toEqual(['搜索暂不可用，请重试', 'error'])
+  expect([page.statusMessage.value, page.searchState.value]).toEqual(['', 'error'])
   await page.controller.search()
   expect([page.statusMessage.value, page.found()]).toEqual(['', [[STRANGER, '加朋友']]])
 })
@@ -163,7 +163,7 @@ it('reads a profile again that could not be read', async () => {
   await lose('drop-request', '/api/v1/auth/me')
   const { controller } = openPageSetup(useAddFriendPage).result
   await vi.waitFor(() => expect(controller.ownerState.value).toBe('error'))
-  expect([controller.qrState.value, controller.statusMessage.value]).toEqual(['error', '个人资料暂不可用，请重试'])
+  expect([controller.qrState.value, controller.statusMessage.value]).toEqual(['error', ''])
   await controller.initialize()
   expect([controller.qrState.value, controller.statusMessage.value]).toEqual(['ready', ''])
 })

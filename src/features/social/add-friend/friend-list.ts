@@ -33,8 +33,7 @@ export function createFriendList({ owner, say }: AddFriendContext, operations: F
     const text = friendsQuery.value.trim()
     const isNextPage = text === asked && (failed ? failed.load === 'more' : more)
     asked = text
-    const hasWorked = await (!isNextPage ? list.refresh() : failed ? list.retry() : list.loadMore())
-    if (!hasWorked && list.state.value.failed) say('朋友列表暂不可用，请重试')
+    await (!isNextPage ? list.refresh() : failed ? list.retry() : list.loadMore())
   }
 
   return {

@@ -17,7 +17,7 @@ export interface IdentityOperations {
 const NOBODY: QrCardProfile = { displayName: '', publicUserId: '', avatarInitial: '', qrReady: false }
 
 /** The user's own name, number and code. */
-export function createOwnIdentity({ actor, owner, say }: AddFriendContext, operations: IdentityOperations) {
+export function createOwnIdentity({ actor, owner }: AddFriendContext, operations: IdentityOperations) {
   const { profile: fetchProfile, issueQr, renderQr = renderQrImage } = operations
   const card = shallowRef(NOBODY)
   const ownerState = ref<LoadState>('idle')
@@ -39,20 +39,16 @@ export function createOwnIdentity({ actor, owner, say }: AddFriendContext, opera
     card.value = NOBODY
   }
 
-  function fail(message: string): void {
-    ownerState.value = qrState.value = 'error'
-    say(message)
-  }
+  const fail = (): void => void (ownerState.value = qrState.value = 'error')
 
   async function load(): Promise<void> {
     begin('loading')
-    if (!owner()) return fail('')
+    if (!owner()) return fail()
     const isNewest = whileSame(owner, () => loads)
     const answer = await fetchProfile().catch(() => null)
     if (!isNewest()) return
-    if (!answer) return fail('个人资料或Tavlo码暂不可用，请重试')
-    if (!answer.ok || answer.data.userId !== actor.value || !isPublicUserId(answer.data.publicUserId)) {
-      return fail('个人资料暂不可用，请重试')
+    if (!answer?.ok || answer.data.userId !== actor.value || !isPublicUserId(answer.data.publicUserId)) {
+      return fail()
     }
     const { defaultNickname: displayName, defaultAvatarInitial: avatarInitial, publicUserId, avatarUrl } = answer.data
     card.value = { displayName, publicUserId, avatarInitial, avatarUrl, qrReady: false }

@@ -107,8 +107,7 @@ export function createPeopleSearch({ actor, owner, say }: AddFriendContext, oper
     // A further page that failed is read again below the rows that are there.
     const isAgain = failed?.load === 'more'
     if (!more && !isAgain) list.clear()
-    const hasWorked = await (isAgain ? list.retry() : more ? list.loadMore() : list.refresh())
-    if (!hasWorked && list.state.value.failed) say('搜索暂不可用，请重试')
+    await (isAgain ? list.retry() : more ? list.loadMore() : list.refresh())
   }
 
   const put = (action: RelationAction): void =>

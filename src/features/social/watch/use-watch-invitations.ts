@@ -36,6 +36,7 @@ export function useWatchInvitations() {
   const conversations = shallowRef<readonly ConversationSummary[] | null>(null)
   const selected = shallowRef<readonly string[]>([])
   const isBusy = shallowRef(false)
+  const isRetrying = shallowRef(false)
   const status = shallowRef(releaseId ? '' : '作品链接不完整，请从作品分享页重新发起')
   const visit = usePageVisit(forget)
   let batch: Batch | null = null
@@ -50,7 +51,7 @@ export function useWatchInvitations() {
     selected.value = []
     batch = null
     mustEnter = false
-    isBusy.value = false
+    isBusy.value = isRetrying.value = false
   }
 
   async function load(): Promise<void> {
@@ -143,6 +144,14 @@ export function useWatchInvitations() {
     status,
     canCreate,
     isBusy,
+    canRetry: releaseId !== '',
+    isRetrying,
+    async retry(): Promise<void> {
+      const isCurrent = visit.capture()
+      isRetrying.value = true
+      await load()
+      if (isCurrent()) isRetrying.value = false
+    },
     toggle(conversationId: string): void {
       const isChosen = selected.value.includes(conversationId)
       selected.value = isChosen
