@@ -90,8 +90,9 @@ export function useCreateTab() {
       return admitted && { ...subject, ...admitted }
     },
     onEnd: (turn, isSent) => story.subjects.noteEnd(turn, isSent),
-    isInputHeld: () => testScenarioState.active || interview.isHolding(),
-    isSendingHeld: () => voice.isHolding() || interview.isBeingRead() || conversation.foregroundPreparing.value,
+    isInputHeld: () => testScenarioState.active,
+    isSendingHeld: () =>
+      voice.isHolding() || interview.isHolding() || interview.isBeingRead() || conversation.foregroundPreparing.value,
     confirmRendered: (chatId, deliveryId) => deliveries.confirmRendered(chatId, deliveryId),
   })
   const { composer } = turns

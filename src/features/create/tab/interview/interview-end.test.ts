@@ -22,8 +22,7 @@ async function openPage(): Promise<Phone> {
     const turns: TextTurns = createTextTurns(visit, room, {
       takers: [(turn) => end.taker(turn)],
       prepare: (turn) => end.invitationFor(turn),
-      isInputHeld: () => end.isHolding(),
-      isSendingHeld: () => end.isBeingRead(),
+      isSendingHeld: () => end.isHolding() || end.isBeingRead(),
     })
     const end: InterviewEnd = createInterviewEnd(visit, room, { composer: turns.composer, isTalking: () => false })
     visit.activity.show()
@@ -70,6 +69,18 @@ it('takes an answer out of the composer once the server has heard it, also when 
   await answer(phone, '开始整理')
   await vi.waitFor(() => expect(phone.turns.composer.draft.value).toBe(''))
   expect(commands()).toEqual(['ask', 'finish_and_organize'])
+})
+
+it('keeps what somebody types on while the server hears that the interview ends', async () => {
+  const phone = await beginInterview()
+  const { turns } = phone
+  await breakNext({ does: 'answer-late', delayMs: 200 })
+  const isHeard = answer(phone, '结束采访')
+  await vi.waitFor(() => expect(phone.end.isHolding()).toBe(true))
+  turns.updateDraft('结束采访还有一把伞')
+  expect(turns.sendLocked.value).toBe(true)
+  expect(await isHeard).toBe(true)
+  expect(turns.composer.draft.value).toBe('还有一把伞')
 })
 
 it('keeps an answer that was refused', async () => {

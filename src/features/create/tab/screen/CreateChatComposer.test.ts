@@ -17,6 +17,25 @@ it.each<[string, Parameters<typeof write>, KeyboardEventInit, unknown]>([
   expect(composer.emitted('send')).toEqual(sent)
 })
 
+it('lets a word be finished that is being formed while a sent text leaves the field', async () => {
+  const composer = write('伞骨。')
+  const field = composer.get('textarea')
+  const setDraft = (draft: string) => composer.setProps({ composer: { ...composer.props('composer'), draft } })
+  const type = async (written: string) => {
+    await field.setValue(written)
+    await setDraft(String(composer.emitted('update:draft')?.at(-1)))
+  }
+  await field.trigger('compositionstart')
+  await type('伞骨。ta')
+  await setDraft('ta')
+  expect(field.element.value).toBe('伞骨。ta')
+  await type('伞骨。ta shuo')
+  await type('伞骨。他说')
+  expect(composer.props('composer').draft).toBe('他说')
+  await field.trigger('compositionend')
+  expect(field.element.value).toBe('他说')
+})
+
 it('takes no words while it is locked, and keeps the focus', async () => {
   const composer = write('', true)
   await composer.get('textarea').setValue('外')
