@@ -131,6 +131,8 @@ it('says how many points are missing, and takes the same yes again once they are
   await call('/dev/interviewer', { points: 5000 })
   phone.act.confirmContract()
   await until(() => phone.view.notice?.state, 'done')
+  // The notice tells all that there is to say.
+  expect(phone.view.contract).toBeNull()
 })
 
 it.each(['talk', 'buttons'] as const)(

@@ -9,10 +9,11 @@ export function useWritingView(
 ): WritingView {
   const { followed, state, float } = generation
 
-  /** Once its teller has gone on talking after the story was there, a contract has nothing more to say. */
+  /** Once the chat tells how the writing has ended, a contract that was agreed to has nothing more to say. */
   const card = computed(() => {
-    const { value: shown } = contract.card
-    return shown?.confirmDisabled && outcome.manuscript.value ? null : shown
+    const hasEnded = ['done', 'failed'].includes(outcome.outcome.value?.state ?? '')
+    const isOver = outcome.manuscript.value ?? (contract.isAgreed.value && hasEnded)
+    return contract.card.value?.confirmDisabled && isOver ? null : contract.card.value
   })
   const notice = computed((): WritingNoticeView | null => {
     const now = outcome.outcome.value

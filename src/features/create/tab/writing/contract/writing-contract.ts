@@ -124,6 +124,8 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
     ask: requests.ask,
     offer,
     isTaken,
+    /** The yes to the offer has arrived. */
+    isAgreed: computed(() => standing.value !== null && !['offered', 'unverified'].includes(standing.value)),
     /** What a story may cost; empty while that isn't known. */
     costHint: plain.costHint,
     prepare: offers.prepare,
