@@ -27,10 +27,16 @@ export async function playWithSound(media: HTMLMediaElement): Promise<void> {
     if (!isRefused) throw error
     media.muted = true
     silenced.add(media)
+    for (const type of ['playing', 'pause', 'emptied']) media.addEventListener(type, lookForSilenced)
     waitForTouch()
     await media.play()
     isAwaited.value = silenced.has(media)
   }
+}
+
+/** Nobody is asked for a touch while nothing plays. */
+function lookForSilenced(): void {
+  isAwaited.value = Array.from(silenced).some(({ paused }) => !paused)
 }
 
 function waitForTouch(): void {

@@ -52,3 +52,12 @@ it('keeps the theater out of reach while its author has the word', async () => {
   expect(view.get('.room__screen').attributes()).toHaveProperty('inert')
   view.unmount()
 })
+
+it('says after some seconds that the film doesn’t come, also before the closed curtain', async () => {
+  const { result: room } = await openRoom({ kind: 'stitched', inSeconds: -20 })
+  const stubs = { RoomStage: true, PremiereMediaSurface: true }
+  const view = mount(PremiereRoomView, { props: { room }, global: { stubs } })
+  await eventually(() => expect(view.text()).toContain('正片加载较慢'))
+  expect(room.scenes.curtain.value?.motion).toBe('closed')
+  view.unmount()
+})

@@ -9,6 +9,7 @@ import { useRoomAudio } from './ceremony/use-room-audio'
 import type { RoomInteractions } from './interactions/use-room-interactions'
 import { filmPlaceOf, isCreatorReady, roomColorOf, roomScreenOf, roomStatusOf, type RoomFacts } from './room-view'
 import { useSceneTransitions } from './transitions/scene-transitions'
+import { useLateFilm } from './use-late-film'
 import { useOpeningCountdown } from './use-opening-countdown'
 
 const CURTAIN_LOOKS = 12
@@ -46,6 +47,14 @@ export function useRoomScenes({ controller, stage, interactions, isShown, isRead
   )
   const isBuffering = computed(() => playerSnapshot.value.state === 'buffering')
 
+  const isFilmLate = useLateFilm(
+    () =>
+      isShown.value &&
+      isClipOn.value &&
+      !hasCeremony.value &&
+      (!hasFirstFrame.value || isBuffering.value || hasFailed.value),
+  )
+
   const countdown = useOpeningCountdown(controller, () => isShown.value)
   const transitions = useSceneTransitions(
     () => ({
@@ -81,6 +90,7 @@ export function useRoomScenes({ controller, stage, interactions, isShown, isRead
     isOffline,
     hasStage,
     isClipOn,
+    isFilmLate,
     creatorReady,
     countdown,
     audio,
