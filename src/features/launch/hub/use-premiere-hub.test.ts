@@ -32,6 +32,8 @@ let server: {
   isHanging: boolean
   /** How long a request is on its way. */
   wayMs: number
+  /** An older server has one list for all tabs. */
+  hasTabs: boolean
 }
 let asked: string[]
 let scope: ReturnType<typeof effectScope>
@@ -61,6 +63,7 @@ beforeEach(() => {
     isDown: false,
     isHanging: false,
     wayMs: 0,
+    hasTabs: true,
   }
   vi.spyOn(getConsumerApiClient(), 'request').mockImplementation(async (path) => {
     const wanted = /ticketTab=(\w+)/.exec(path)?.[1] ?? 'auto'
@@ -76,7 +79,7 @@ beforeEach(() => {
     const page = { items: tickets[selected], hasMore: false, total: screening.length + pending.length + ended.length }
     const sections = {
       ...emptyPremiereHubSections(),
-      tickets: { ...page, tabSummary: { selected, counts, nextChangeAt } },
+      tickets: { ...page, ...(server.hasTabs && { tabSummary: { selected, counts, nextChangeAt } }) },
     }
     return { data: { serverNow: at(0), sections }, status: 200, requestId: '1', headers: new Headers() }
   })
@@ -190,6 +193,17 @@ it('still asks at the next change after another tab was chosen while it was aski
   expect(shown(hub)).toEqual(['soon'])
   await vi.advanceTimersByTimeAsync(90_000)
   expect([shown(hub), asked.at(-1)]).toEqual([[], 'pending'])
+})
+
+it('stays on a tab that was chosen during a read, also where one list holds all tickets', async () => {
+  server.hasTabs = false
+  const hub = await open()
+  server.wayMs = 200
+  void hub.refresh()
+  await vi.advanceTimersByTimeAsync(100)
+  hub.selectTicketTab('ended')
+  await vi.advanceTimersByTimeAsync(200)
+  expect(hub.ticketTab.value).toBe('ended')
 })
 
 it('says that it could not read, with a toast where something stands', async () => {

@@ -206,8 +206,9 @@ export function usePremiereHub() {
       if (now && !isSame) expireTab(tab, entry)
     }
     const isScreening = tickets.items.some(({ premiereState }) => premiereState === 'live')
-    const guessedTab = wantedTab === 'auto' ? (isScreening ? 'screening' : 'pending') : wantedTab
-    const ticketTab = tickets.tabSummary?.selected ?? guessedTab
+    const firstTab = isScreening ? 'screening' : 'pending'
+    // One that was chosen while the server was asked stays chosen.
+    const ticketTab = tickets.tabSummary?.selected ?? (hasChosenTab ? state.ticketTab : firstTab)
     isFromPhone = false
     Object.assign(state, { isLoaded: true, hasTabs: true, eligiblePhase: 'ready', ticketTab, sections: hub.sections })
     showTickets(tickets)
