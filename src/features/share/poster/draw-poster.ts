@@ -1,6 +1,7 @@
 import type { Drawing, DrawablePicture } from '@/platform/canvas'
 import { shareKindOf, type ShareKindLabel } from '../share-kinds'
 import {
+  CODE_SIDE,
   CONTENT_WIDTH,
   POSTER_MARGIN,
   POSTER_WIDTH,
@@ -143,25 +144,34 @@ function drawStub(drawing: Drawing, stubY: number, kindLabel: ShareKindLabel, qr
   for (let x = POSTER_MARGIN; x < POSTER_WIDTH - POSTER_MARGIN; x += 8) {
     drawLine(drawing, [x, stubY], [x + 4, stubY], 'rgba(255,246,236,.65)')
   }
-  drawQrCode(drawing, qrCode, 27, stubY + 31)
+  drawQrCode(drawing, qrCode, POSTER_MARGIN, stubY + POSTER_MARGIN)
 
+  const x = POSTER_MARGIN + CODE_SIDE + 14
   // The last two always fit. Estimated widths would break the app's name in two.
   const blocks = [
-    { lines: wrapShareText(shareKindOf(kindLabel).scanHint, 16, 228), style: HINT, gap: 0 },
-    { lines: ['长按识别二维码，打开Tavlo'], style: SMALL, gap: 6 },
-    { lines: ['记录Orlenta，留住每个Tavlo'], style: SMALL, gap: 10 },
+    {
+      lines: wrapShareText(shareKindOf(kindLabel).scanHint, 16, POSTER_WIDTH - POSTER_MARGIN - x),
+      style: HINT,
+      gap: 0,
+    },
+    { lines: ['长按识别二维码，', '打开Tavlo'], style: SMALL, gap: 6 },
+    { lines: ['记录Orlenta，', '留住每个Tavlo'], style: SMALL, gap: 10 },
   ]
   const height = blocks.reduce((sum, { lines, style, gap }) => sum + gap + lines.length * style.lineHeight, 0)
   let y = stubY + (STUB_HEIGHT - height) / 2
   for (const { lines, style, gap } of blocks) {
-    drawLines(drawing, lines, 128, y + gap, style)
+    drawLines(drawing, lines, x, y + gap, style)
     y += gap + lines.length * style.lineHeight
   }
 }
 
-/** The quiet zone of four modules is part of the square. */
+/** Dark on white: not every phone reads it on red. The quiet zone of four modules is part of the square. */
 function drawQrCode(drawing: Drawing, modules: PosterAssets['qrCode'], left: number, top: number): void {
-  const side = 78 / (modules.length + 8)
+  const side = CODE_SIDE / (modules.length + 8)
+  drawing.beginPath()
+  drawing.roundRect(left, top, CODE_SIDE, CODE_SIDE, 8)
+  drawing.fillStyle = '#fff'
+  drawing.fill()
   drawing.fillStyle = '#191919'
   modules.forEach((row, y) =>
     row.forEach((isDark, x) => {

@@ -8,7 +8,7 @@ it('breaks a long title into lines of about equal length', () => {
   expect(layoutOf('雨'.repeat(17)).title.map((line) => line.length)).toEqual([9, 8])
   expect(layoutOf('雨夜\n归人').title).toEqual(['雨夜', '归人'])
   const { captionY, statsY, stubY, height, stats } = layoutOf('雨夜')
-  expect([captionY, statsY, stubY, height]).toEqual([450, 488, 558, 698])
+  expect([captionY, statsY, stubY, height]).toEqual([450, 488, 558, 758])
   expect(stats.map(({ label, value }) => label + value)).toEqual(['获赞—', '收藏—', '分享—'])
 })
 

@@ -28,7 +28,9 @@ export interface SharePosterLayout {
 export const POSTER_WIDTH = 376
 export const POSTER_MARGIN = 16
 export const CONTENT_WIDTH = POSTER_WIDTH - 2 * POSTER_MARGIN
-export const STUB_HEIGHT = 140
+/** Large enough for a phone that reads it from another one's screen, also with the long link of an invitation. */
+export const CODE_SIDE = 168
+export const STUB_HEIGHT = CODE_SIDE + 2 * POSTER_MARGIN
 const STAT_LABELS = ['获赞', '收藏', '分享']
 /** Counts and short names. The estimate takes Latin letters for twice as wide as they are: "12.3w" would be two lines. */
 const SHORT_WORD = /^[!-~]{1,10}$/
