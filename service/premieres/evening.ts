@@ -202,13 +202,17 @@ export function rowsOf({ items, startsAtMs }: Evening): Row[] {
   })
 }
 
-/** It counts persons: several phones or requests of one count once. */
-export const supporterCountOf = ({ tickets }: Evening): number =>
-  [...tickets.values()].filter(({ source }) => source === 'assist').length
+/** Of everybody but the author, who comes in any case and is nobody's audience. */
+export const ticketsOfGuests = ({ tickets, ownerId }: Pick<Evening, 'tickets' | 'ownerId'>): Ticket[] =>
+  [...tickets.values()].filter(({ userId }) => userId !== ownerId)
 
-/** Who will come without having supported it. Its author comes in any case. */
-export const reservationCountOf = ({ tickets, ownerId }: Evening): number =>
-  [...tickets.values()].filter(({ source, userId }) => source === 'reservation' && userId !== ownerId).length
+/** It counts persons: several phones or requests of one count once. */
+export const supporterCountOf = (evening: Evening): number =>
+  ticketsOfGuests(evening).filter(({ source }) => source === 'assist').length
+
+/** Who will come without having supported it. */
+export const reservationCountOf = (evening: Evening): number =>
+  ticketsOfGuests(evening).filter(({ source }) => source === 'reservation').length
 
 /** How far an evening has come. */
 export function placeAt(evening: Evening, nowMs: number) {

@@ -47,3 +47,9 @@ it('gives a friend who signs in later the ticket that their number has won, and 
   expect(ticketOf(evening, { userId: 'friend', phone })?.ticketId).toBe(ticketId)
   expect(takeSeatAt(evening, 'friend')).toMatchObject({ ticketId, isKnown: true, assistCount: 1 })
 })
+
+it('counts no author among those who support their own premiere', () => {
+  const evening = gather(1)
+  expect(takeSeatAt(evening, evening.ownerId)).toMatchObject({ state: 'booking', assistCount: 0, reservationCount: 0 })
+  expect(placeAt(evening, Date.now()).state).toBe('booking')
+})

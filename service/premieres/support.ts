@@ -1,5 +1,5 @@
 import { Refusal } from '../replies'
-import { placeAt, supporterCountOf, type Evening } from './evening'
+import { placeAt, supporterCountOf, ticketsOfGuests, type Evening } from './evening'
 import { issueTicket } from './tickets'
 
 /**
@@ -11,6 +11,6 @@ export function takeSeatAt(evening: Evening, personId: string) {
   if (state !== 'booking' && state !== 'scheduled') throw new Refusal(409, 'slot_started', '首映已开始，不能再预约')
   const isKnown = evening.tickets.has(personId)
   const { ticketId } = issueTicket(evening, personId, 'issued', state === 'booking' ? 'assist' : 'reservation')
-  const { size } = evening.tickets
-  return { ticketId, isKnown, state, assistCount: supporterCountOf(evening), reservationCount: size, revision: size }
+  const [reservationCount, revision] = [ticketsOfGuests(evening).length, evening.tickets.size]
+  return { ticketId, isKnown, state, assistCount: supporterCountOf(evening), reservationCount, revision }
 }

@@ -19,6 +19,12 @@ export const seatOf = ({ number }: Ticket): string =>
 /** People without an account are known by their number. */
 export const guestIdOf = (phone: string): string => createHash('sha256').update(phone).digest('hex').slice(0, 24)
 
+/** People read it, too: all numbers of one premiere begin alike. */
+function ticketIdOf({ premiereId }: Evening, number: number): string {
+  const start = createHash('sha256').update(premiereId).digest().readUInt32BE() % 1_000_000
+  return String(start).padStart(6, '0') + String(number).padStart(4, '0')
+}
+
 /** What somebody has won with their number is theirs when they sign in. */
 export function claimTicket({ tickets }: Evening, { userId, phone }: Pick<Person, 'userId' | 'phone'>): void {
   const ticket = tickets.get(guestIdOf(phone))
@@ -50,12 +56,12 @@ export function ticketOf(
 
 /** One for each person, however often they ask. */
 export function issueTicket(evening: Evening, userId: string, state: TicketState, source?: Ticket['source']): Ticket {
-  const { tickets, premiereId, startsAtMs } = evening
+  const { tickets, startsAtMs } = evening
   const known = tickets.get(userId)
   if (known) return known
   const number = tickets.size + 1
   const ticket: Ticket = {
-    ticketId: `ticket-${premiereId}-${number}`,
+    ticketId: ticketIdOf(evening, number),
     userId,
     number,
     state,

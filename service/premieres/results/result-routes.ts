@@ -9,7 +9,7 @@ import { readStill } from '../../films/films'
 import { Refusal, success, type Reply } from '../../replies'
 import { signedIn, type Call, type Routes } from '../../router'
 import { findSession } from '../../sessions'
-import { isoTime, placeAt, requireEvening, type Evening } from '../evening'
+import { isoTime, placeAt, requireEvening, ticketsOfGuests, type Evening } from '../evening'
 import { ticketOf, zoneOf } from '../tickets'
 import { drawPoster } from './draw-poster'
 
@@ -38,7 +38,7 @@ function describePublication(evening: Evening) {
 
 const giftCountOf = ({ events }: Evening): number => events.filter(({ kind }) => kind === 'premiere.flower').length
 
-const guestsOf = ({ tickets }: Evening) => [...tickets.values()].filter(({ state }) => state !== 'issued')
+const guestsOf = (evening: Evening) => ticketsOfGuests(evening).filter(({ state }) => state !== 'issued')
 
 function topDanmakuOf({ events }: Evening): string[] {
   const texts = events.flatMap(({ kind, payload }) => {
@@ -92,7 +92,7 @@ function answerPosterPicture(call: Call): Response {
 }
 
 function describeReport(evening: Evening): Reply<typeof postEventReportSchema> {
-  const [all, guests] = [evening.tickets.size, guestsOf(evening)]
+  const [all, guests] = [ticketsOfGuests(evening).length, guestsOf(evening)]
   const seatDistribution: Record<string, number> = {}
   for (const ticket of guests) seatDistribution[zoneOf(ticket)] = (seatDistribution[zoneOf(ticket)] ?? 0) + 1
   const checkInRate = all ? Math.round((guests.length / all) * 1000) / 10 : 0
