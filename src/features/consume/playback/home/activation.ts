@@ -19,11 +19,12 @@ interface ActivationParts {
 }
 
 /** Puts an entry on stage: finds out whether it can play, and binds its video. */
-export function createActivation(core: HomePlaybackCore, { resourceWindow, loading }: ActivationParts): Activation {
+export function createActivation(
+  core: HomePlaybackCore,
+  state: StateOf<'activation'>,
+  { resourceWindow, loading }: ActivationParts,
+): Activation {
   const { options, player, status, place } = core
-  const state: StateOf<
-    'activeIndex' | 'activeFeedItemId' | 'resourceAvailability' | 'playbackRequested' | 'activationGeneration'
-  > = core.state
 
   function activateAt(
     index: number,

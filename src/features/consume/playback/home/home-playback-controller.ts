@@ -17,7 +17,7 @@ import {
   isRefusedAddress,
   isWaitingForPicture,
 } from './home-playback-rules'
-import { createHomePlaybackState, type StateOf } from './home-playback-state'
+import { createHomePlaybackState } from './home-playback-state'
 import type { HomePlaybackCore, HomePlaybackOptions, HomePlaybackSnapshot } from './home-playback-types'
 import { createPlaybackPlace } from './playback-place'
 import { createPlaybackRecovery } from './playback-recovery'
@@ -42,11 +42,10 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     cancelScheduled: options.cancelScheduled ?? systemTimers.cancelScheduled,
   }
   const player = new PlayerController(adapter)
-  const state: StateOf<'items' | 'player' | 'activeQuality' | 'isDisposed'> = createHomePlaybackState(
-    player.getSnapshot(),
-  )
-  const status = createPlaybackStatus(state)
-  const place = createPlaybackPlace(state, player)
+  const stateOf = createHomePlaybackState(player.getSnapshot())
+  const state = stateOf('controller')
+  const status = createPlaybackStatus(stateOf('status'))
+  const place = createPlaybackPlace(stateOf('place'), player)
   const listeners = createListeners<[snapshot: HomePlaybackSnapshot]>()
   const loading = createLoadingDelay(publish, timers)
 
@@ -84,7 +83,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
       return refresh
     },
   }
-  const recovery = createPlaybackRecovery(core)
+  const recovery = createPlaybackRecovery(core, stateOf('recovery'))
   const refresh = createDescriptorRefresh(core)
   const syncWatchRenewal = createWatchRenewal(core)
   const resourceWindow = createResourceWindow({
@@ -94,9 +93,9 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     posterUrlFor: previewPosterUrlOf,
     isBudgetConstrained: options.isPreloadBudgetConstrained,
   })
-  const activation = createActivation(core, { resourceWindow, loading })
-  const gesture = createSeekGesture(core)
-  const visibility = createPlaybackVisibility(core, { resourceWindow, activate })
+  const activation = createActivation(core, stateOf('activation'), { resourceWindow, loading })
+  const gesture = createSeekGesture(core, stateOf('gesture'))
+  const visibility = createPlaybackVisibility(core, stateOf('visibility'), { resourceWindow, activate })
   const stopListening = [resourceWindow.subscribe(publish), player.subscribe(takePlayerSnapshot)]
 
   function publish(): void {

@@ -5,7 +5,7 @@ import type { ResumeProgress, StateOf } from './home-playback-state'
 export type PlaybackPlace = ReturnType<typeof createPlaybackPlace>
 
 /** Where in the video its viewer is, also while the player can't say so: it is bound anew, or can't seek yet. */
-export function createPlaybackPlace(state: StateOf<'resumeProgress' | 'pendingSeekSeconds'>, player: PlayerController) {
+export function createPlaybackPlace(state: StateOf<'place'>, player: PlayerController) {
   function current(): ResumeProgress {
     const { positionSeconds, durationSeconds } = player.getSnapshot()
     const { pendingSeekSeconds, resumeProgress } = state

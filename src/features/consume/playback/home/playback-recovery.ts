@@ -8,9 +8,8 @@ import type { HomePlaybackCore, PlaybackRecovery } from './home-playback-types'
 const RECONNECT_DELAY_MS = 350
 
 /** Brings playback back after a loss: once after a moment, and again when the network returns. */
-export function createPlaybackRecovery(core: HomePlaybackCore): PlaybackRecovery {
+export function createPlaybackRecovery(core: HomePlaybackCore, state: StateOf<'recovery'>): PlaybackRecovery {
   const { timers, status, place } = core
-  const state: StateOf<'network' | 'pendingRecovery'> = core.state
   let disconnectSequence = 0
   /** One automatic try per activation. */
   let hasTriedPlayer = false

@@ -4,7 +4,7 @@ import type { StateOf } from './home-playback-state'
 export type PlaybackStatus = ReturnType<typeof createPlaybackStatus>
 
 /** What is known of the address to play from, and what its viewer is told. Each call replaces what was told before. */
-export function createPlaybackStatus(state: StateOf<'descriptorState' | 'message' | 'canRetry'>) {
+export function createPlaybackStatus(state: StateOf<'status'>) {
   function set(descriptorState: DescriptorState, message: string | null, canRetry: boolean): void {
     state.descriptorState = descriptorState
     state.message = message

@@ -11,9 +11,8 @@ interface VisibilityParts {
 }
 
 /** A hidden feed holds no video. What was interrupted goes on where it was; what just played starts again. */
-export function createPlaybackVisibility(core: HomePlaybackCore, parts: VisibilityParts) {
+export function createPlaybackVisibility(core: HomePlaybackCore, state: StateOf<'visibility'>, parts: VisibilityParts) {
   const { player, options, place } = core
-  const state: StateOf<'isVisible'> = core.state
   let resume: { item: FeedItem; progress: ResumeProgress; recovery: Recovery | null } | undefined
   let playsOnShow = false
 

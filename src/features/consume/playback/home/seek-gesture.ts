@@ -3,9 +3,8 @@ import type { StateOf } from './home-playback-state'
 import type { HomePlaybackCore } from './home-playback-types'
 
 /** A finger on the progress bar. A target that the player can't take yet waits until it can. */
-export function createSeekGesture(core: HomePlaybackCore) {
+export function createSeekGesture(core: HomePlaybackCore, state: StateOf<'gesture'>) {
   const { player, place } = core
-  const state: StateOf<'seekGestureActive'> = core.state
   let playsAfterwards = false
 
   function begin(): boolean {
