@@ -150,6 +150,14 @@ it('tells that pictures are slow, and waits for none that never answers', async 
   expect([tab.shown(), tab.hub.notice.value]).toEqual([['a'], '部分图片加载失败'])
 })
 
+it('has the first rows after three seconds, though new ones with slow pictures have come meanwhile', async () => {
+  tab.show(dataOf(rowOf('a')))
+  await pass(2000)
+  tab.show(dataOf(rowOf('b'), rowOf('a')))
+  await pass(1000)
+  expect(tab.shown()).toEqual(['b', 'a'])
+})
+
 it('lets no new message wait for long because of a picture', async () => {
   await openWith('a')
   tab.show(dataOf(rowOf('b'), rowOf('a')))

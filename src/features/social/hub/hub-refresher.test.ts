@@ -57,13 +57,13 @@ function openHub() {
       later<InboxResult<ConversationPage>>('conversations', (name) =>
         name === null
           ? inboxFailure('unknown', '会话坏了', true)
-          : { ok: true, data: { items: [conversation(name)], strangerCount: 0, strangerItems: [] } },
+          : { ok: true, data: { items: name ? [conversation(name)] : [], strangerCount: 0, strangerItems: [] } },
       ),
     fetchNotifications: () =>
       later<InboxResult<{ items: NotificationItem[] }>>('notifications', (name) =>
         name === null
           ? inboxFailure('unknown', '通知坏了', true)
-          : { ok: true, data: { items: [notice(name.length)] } },
+          : { ok: true, data: { items: name ? [notice(name.length)] : [] } },
       ),
   })
   const friends = createFriendsStripStore({
@@ -243,6 +243,20 @@ it('shows messages soon, though friends and news get no answer', async () => {
   expect(hub.shown.at(-1)).toBe('nothing')
   await vi.advanceTimersByTimeAsync(1000)
   expect(hub.shown.at(-1)).toBe('known')
+})
+
+it.each([
+  ['news', undefined, 'known', 'n5'],
+  ['that nobody has written', '', '', ''],
+])('shows %s soon, though friends get no answer', async (_what, conversations, news, shown) => {
+  vi.useFakeTimers()
+  const hub = openHub()
+  void hub.refresher.open()
+  await vi.advanceTimersByTimeAsync(10)
+  if (conversations !== undefined) hub.calls[0]?.conversations?.(conversations)
+  hub.calls[0]?.notifications?.(news)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(hub.shown.at(-1)).toBe(shown)
 })
 
 it('shows nobody what was read for somebody else', async () => {

@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import type { InboxHubSnapshot } from '../inbox/inbox-hub'
+import { EMPTY_HUB, type InboxHubSnapshot } from '../inbox/inbox-hub'
 import type { createInboxSyncController } from '../inbox/inbox-sync'
 import { knownReads } from '../inbox/known-reads'
 import type { FriendsStripState, FriendsStripStore } from './friends-strip'
@@ -45,14 +45,16 @@ export function createMessagesHubRefresher({ readScope, hub, friends, cache, bef
   let invalidations = 0
   let isDisposed = false
 
-  function hasMessages(): boolean {
-    const { conversations, strangerConversations } = hub.snapshot().hub
-    return conversations.length + strangerConversations.length > 0
+  /** Also that there is nothing. */
+  function areRowsKnown(): boolean {
+    const { conversations, strangerConversations, notifications } = hub.snapshot().hub
+    if (conversations.length + strangerConversations.length + notifications.length > 0) return true
+    return conversations !== EMPTY_HUB.conversations && notifications !== EMPTY_HUB.notifications
   }
 
   const state = computed((): HubViewState => ({
     scope: scope.value,
-    ready: isReady.value || (hasWaited.value && hasMessages()),
+    ready: isReady.value || (hasWaited.value && areRowsKnown()),
     refreshing: running.value !== undefined,
     hub: hub.snapshot().hub,
     friends: friends.snapshot(),

@@ -6,8 +6,8 @@ import type { HubView } from './visible-assets'
 
 /** A tap is told a moment after the finger has left. */
 const TAP_MS = 100
-/** So long the first rows still wait for pictures that are slow: nothing else would stand there. */
-const FIRST_ROWS_MS = 1500
+/** So long the first rows wait for their pictures, however often there are new ones: nothing else would stand there. */
+const FIRST_ROWS_MS = 3000
 
 /** The frames of the messages tab: one that is shown, and behind it at most one that isn't ready yet. */
 export function useHubFrames(source: () => HubFrameData | null, view: () => HubView) {
@@ -37,6 +37,13 @@ export function useHubFrames(source: () => HubFrameData | null, view: () => HubV
     }, TAP_MS)
   }
   let firstRows: ReturnType<typeof setTimeout> | undefined
+  let areFirstRowsLate = false
+  function awaitFirstRows(): void {
+    firstRows ??= setTimeout(() => {
+      areFirstRowsLate = true
+      for (const { id } of frames.value) stager.markReady(id)
+    }, FIRST_ROWS_MS)
+  }
   onScopeDispose(() => {
     clearTimeout(release)
     clearTimeout(firstRows)
@@ -74,12 +81,14 @@ export function useHubFrames(source: () => HubFrameData | null, view: () => HubV
     letGo,
     eventsOf: (id: number): FrameReadinessEvents => ({
       ready: () => stager.markReady(id),
-      pending: () => stager.markPending(id),
+      pending() {
+        if (!hasShown.value) awaitFirstRows()
+        if (!hasShown.value && areFirstRowsLate) stager.markReady(id)
+        else stager.markPending(id)
+      },
       slow() {
         slowIds.value.add(id)
-        clearTimeout(firstRows)
         if (hasShown.value) stager.markReady(id)
-        else firstRows = setTimeout(() => stager.markReady(id), FIRST_ROWS_MS)
       },
       imageFailure: (hasFailed) => void (hasFailed ? failingIds.value.add(id) : failingIds.value.delete(id)),
     }),

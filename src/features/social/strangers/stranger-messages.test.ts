@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { signOut } from '../../../../tests/support/account-app'
 import { openInboxPhone, type InboxPhone } from '../../../../tests/support/inbox-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { tellPersonBlocked } from '@/features/support/blocked-people'
+import { decodeConversationPage } from '../inbox/inbox-pages'
 import { useStrangerMessages } from './use-stranger-messages'
 
 let phone: InboxPhone
@@ -56,4 +59,17 @@ it.each([
   await phone.fault({ does: 'refuse', path: '/api/v1/conversations', status, code })
   await page.refresh(false)
   expect([shown(page), page.error.value]).toEqual([left, error])
+})
+
+it('lets somebody who was blocked leave at once, also from a list that was under way', async () => {
+  const page = await open()
+  const listed = decodeConversationPage(await phone.call('/api/v1/conversations'))
+  const userId = (listed.ok && listed.data.strangerItems[0]?.peer?.userId) || ''
+  const refreshing = page.refresh(true)
+  await getConsumerApiClient().request(`/api/v1/privacy/blacklist/${userId}`, { method: 'PUT' })
+  tellPersonBlocked({ userId })
+  expect(page.rows.value).toEqual([])
+  await refreshing
+  await vi.waitFor(() => expect(page.refreshing.value).toBe(false))
+  expect(page.rows.value).toEqual([])
 })

@@ -1,9 +1,11 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { waitForOwnChange } from '@/api/own-changes'
 import { captureSessionCurrency, readSessionOwner, subscribeSessionChanges } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { firstCharacter } from '@/lib/avatar-fallback'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
+import { onPersonBlocked } from '@/features/support/blocked-people'
 import { onLoad, onShow, onUnload, usePage } from '@/platform/page-host'
 import { fetchConversations } from '../inbox/inbox-api'
 import { EMPTY_HUB } from '../inbox/inbox-hub'
@@ -82,6 +84,13 @@ export function useStrangerMessages() {
     else error.value = chineseTextOr(result.message, FAILED)
   }
 
+  /** The list that is under way may still hold somebody who was blocked. */
+  async function readAnew(kind: 'load' | 'pull'): Promise<void> {
+    const own = (lastLoad += 1)
+    await waitForOwnChange('/api/v1/privacy/blacklist')
+    if (own === lastLoad) await load(kind)
+  }
+
   /** Guests are led to the sign-in. */
   function admit(): void {
     isSameSession = captureSessionCurrency()
@@ -94,6 +103,12 @@ export function useStrangerMessages() {
   onLoad(admit)
   onShow(check)
   onScopeDispose(subscribeSessionChanges(check))
+  onScopeDispose(
+    onPersonBlocked(({ userId = '' }) => {
+      conversations.value = conversations.value.filter(({ participantIds }) => !participantIds.includes(userId))
+      if (running.value) void readAnew(running.value)
+    }),
+  )
   onUnload(() => lockOut(''))
 
   const rows = computed(() => {
