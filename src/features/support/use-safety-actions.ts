@@ -88,7 +88,7 @@ export function useSafetyActions(target: () => SafetyTarget, onBlocked: () => vo
     const asked: BlockTarget = { source, targetId, capabilityToken, userId: state.userId }
     const answer = await showModal({
       title: '拉黑该用户？',
-      content: '拉黑后双方无法继续私信。你可以在“设置 → 隐私 → 黑名单”中解除。',
+      content: '拉黑后双方无法继续私信。你可以在“设置 → 隐\u2060私 → 黑名单”中解除。',
       confirmText: '拉黑',
     })
     if (answer === 'confirmed' && current === generation && !state.isBlocking) await sendBlock(asked, current)

@@ -1,6 +1,7 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { defineComponent, h, nextTick, ref, type Ref } from 'vue'
+import { minorMode } from '@/features/minor-mode/minor-mode-state'
 import { goBack, openPage, PageStack, relaunchPage, startPageHost } from '@/platform/page-host'
 import { useMineStatusBarStyle } from './use-mine-status-bar-style'
 
@@ -87,4 +88,15 @@ it('comes back to the drawer only when an entry has led from there', async () =>
   await goBack()
   expect(isDrawerOpen.value).toBe(false)
   expect(signs).toBe('light')
+})
+
+it('closes the drawer when minor mode was switched on from there', async () => {
+  isDrawerOpen.value = true
+  markMenu()
+  await openPage('/pages/me/settings')
+  Object.assign(minorMode.state, { marker: 'on' })
+  await nextTick()
+  Object.assign(minorMode.state, { marker: '' })
+  await goBack()
+  expect(isDrawerOpen.value).toBe(false)
 })

@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, shallowRef, watch, type Ref } from 'vue'
 import { useNavigationBarAppearance } from '@/components/header/navigation-bar-appearance'
+import { minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { onHide, onShow } from '@/platform/page-host'
 import { readStatusBarHeight } from '@/platform/safe-areas'
 import { onWindowResize, readWindowInfo } from '@/platform/system-info'
@@ -48,6 +49,8 @@ export function useMineStatusBarStyle(
   onHide(() => {
     if (!isMarked) isDrawerOpen.value = false
   })
+  // Its pages are closed then, and nobody returns from them.
+  watch(minorModeEnabled, () => void (isDrawerOpen.value = false))
   watch(isDrawerOpen, (isOpen) => {
     if (!isOpen) isMarked = false
   })
