@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core'
+import { DOUBLE_TAP_MS } from '@/platform/tap-guard'
 
 /** Buys points where they are sold, with the wallet or the store that the phone is posed with. */
 export async function buyPoints(page: Page, points: string): Promise<void> {
@@ -9,6 +10,10 @@ export async function buyPoints(page: Page, points: string): Promise<void> {
   const arrived = page.getByText('积分已到账', { exact: true })
   const byWallet = page.getByRole('dialog', { name: '选择支付方式' }).getByRole('button', { name: '确认支付' })
   await byWallet.or(arrived).first().waitFor()
-  if (await byWallet.isVisible()) await byWallet.tap()
+  if (await byWallet.isVisible()) {
+    // A tap right after the sheet has come counts as the second of two on the button below it.
+    await page.waitForTimeout(DOUBLE_TAP_MS)
+    await byWallet.tap()
+  }
   await arrived.waitFor()
 }
