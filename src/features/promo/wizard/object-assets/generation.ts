@@ -5,6 +5,7 @@ import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
 import { generationTiles } from '../../workbench/tiles/build-tiles'
 import { activeGeneration } from '../../workbench/tiles/generations'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
+import type { OrderedDrawing } from '../../workbench/controller/inputs'
 import { digestJson } from '../../workbench/run-states'
 import { PromoWorkbenchError, toPromoWorkbenchError } from '../../workbench/workbench-error'
 import type { AssetsCore, AssetsOf } from './assets-core'
@@ -70,10 +71,15 @@ export function createObjectGeneration(
   /** An order is on its way: it counts also when its form is closed by now. */
   const isOrdering = shallowRef(false)
 
-  async function send(scene: GenerationScene, wish: string, order: object, tile: PromoAssetTile | null) {
+  async function send(
+    scene: GenerationScene,
+    { wish, failed }: { wish: string; failed?: OrderedDrawing },
+    order: object,
+    tile: PromoAssetTile | null,
+  ) {
     const { workbench, input } = scene
     const key = workbench.key()
-    workbench.rememberDrawing(scene.requirement.id, { operationKey: key, wish })
+    workbench.rememberDrawing(scene.requirement.id, { operationKey: key, wish }, failed)
     const run = runs.begin(scene, key, tile, 'submitting')
     const isSame = () => options.controller() === workbench
     let answer: PromoOperation | null = null
@@ -107,10 +113,10 @@ export function createObjectGeneration(
     const isOther = tile !== null && active?.description !== text
     if (active && (input.useOnSuccess || isOther)) throw new PromoWorkbenchError('该项已有生成任务，请先查看生成进度')
     const wish = digestJson([text, tile?.key, input.redraw === true, photo?.sha256])
-    const { drawing } = workbench.inputDraft(requirement.id)
+    const { drawing, failedDrawing } = workbench.inputDraft(requirement.id)
+    const failed = [drawing, failedDrawing].find((one) => one && one.operationKey === halted?.operation_key)
     // The same again is the drawing that has failed, which was paid for.
-    const isSameAgain = drawing?.wish === wish && drawing.operationKey === halted?.operation_key
-    const earlier = active ?? (isSameAgain ? halted : null)
+    const earlier = active ?? (failed?.wish === wish ? halted : null)
     if (earlier) return runs.follow(scene, runs.begin(scene, earlier.operation_key, tile, 'checking'), null, 'replay')
     const order = buildGenerationOrder({
       workbench,
@@ -122,7 +128,7 @@ export function createObjectGeneration(
       isUsed: input.useOnSuccess === true,
     })
     const upload = photo && (await uploadGenerationPhoto(workbench, requirement.id, photo, givenUp))
-    return isWanted() && send(scene, wish, { ...order, ...(upload && { source_upload: upload }) }, tile)
+    return isWanted() && send(scene, { wish, failed }, { ...order, ...(upload && { source_upload: upload }) }, tile)
   }
 
   function refusal(

@@ -189,7 +189,7 @@ it('makes the first picture the choice, though the page reads of it while it loa
   expect(page.stagedTile).toMatchObject({ key: 'result-key-1-set-key-1-front' })
 })
 
-it('keeps saying why a drawing has failed, and takes it up again for the same wish alone, also after a restart', async () => {
+it('keeps saying why a drawing has failed, and takes it up again for the same wish alone, also after a restart and a refusal', async () => {
   const failed = inState('blocked', 'image_provider_failed')
   const answers = { generate: failed, generation: failed, resume: drawn }
   const first = await open(answers)
@@ -211,6 +211,12 @@ it('keeps saying why a drawing has failed, and takes it up again for the same wi
   await other.assets.generate('一把旧伞', { input: input(), photo })
   expect([other.sentTo('uploadPhoto').length, other.sentTo('resume')]).toEqual([1, []])
   other.stop()
+
+  const refused = await open({ ...answers, generate: refusalError(422, 'promo_workbench_not_admitted') }, again)
+  refused.workbench.key()
+  expect(await refused.assets.generate('一把不许画的伞', { input: input() })).toBe(false)
+  expect(refused.sentTo('generate')).toHaveLength(1)
+  refused.stop()
 
   const { assets, sentTo } = await open(answers, again)
   expect(await assets.generate('一把旧伞', { input: input() })).toBe(true)

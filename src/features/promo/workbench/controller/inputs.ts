@@ -26,6 +26,8 @@ export interface PromoInputDraft {
   generatedChoice?: PromoGeneratedChoice
   /** What was ordered last. Should it fail, the same wish takes it up again. */
   drawing?: OrderedDrawing
+  /** The failed one before it, which still counts if the server hasn't taken the last order. */
+  failedDrawing?: OrderedDrawing
 }
 
 export interface OrderedDrawing {
@@ -53,6 +55,7 @@ const UNSAVED = '输入草稿尚未保存，请检查本机存储后重试'
 
 const textOfUser = text(2000)
 const readId = workbenchDecoder(id)
+const drawingSchema = v.fallback(v.optional(v.object({ operationKey: id, wish: sha256Digest })), undefined)
 const draftSchema = v.object({
   description: textOfUser,
   view: v.optional(
@@ -61,7 +64,8 @@ const draftSchema = v.object({
   ),
   form: v.optional(v.unknown()),
   generatedChoice: v.optional(v.unknown()),
-  drawing: v.optional(v.fallback(v.optional(v.object({ operationKey: id, wish: sha256Digest })), undefined)),
+  drawing: v.optional(drawingSchema),
+  failedDrawing: v.optional(drawingSchema),
 })
 const inputsSchema = (productionId: string) =>
   v.object({
@@ -166,7 +170,8 @@ export function createWorkbenchInputs(
       merge(requirementId, { form: validatePromoAssetForm(form) }),
     rememberGeneratedChoice: (requirementId: string, choice: PromoGeneratedChoice): void =>
       merge(requirementId, { generatedChoice: validatePromoGeneratedChoice(choice) }),
-    rememberDrawing: (requirementId: string, drawing: OrderedDrawing): void => merge(requirementId, { drawing }),
+    rememberDrawing: (requirementId: string, drawing: OrderedDrawing, failedDrawing?: OrderedDrawing): void =>
+      merge(requirementId, { drawing, failedDrawing }),
     flushInputs: save,
     /** Empty when everything is saved. */
     inputWarning: (): string => warning,
