@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
 import { fetchNovelDraft, fetchNovelProgress } from './novel-client'
 import { decodeNovelDraft } from './novel-draft'
@@ -80,6 +81,36 @@ it('passes on what the model thought of, and what it may cost', async () => {
   })
   answers[SUGGESTIONS] = () => ({ status: 503, error: 'off' })
   expect(await requestTextSuggestions({ kind: 'novel-title' })).toMatchObject({ blocked: true })
+})
+
+it('asks again under the same key after a lost answer, also when the price has changed, and never for somebody else', async () => {
+  const request = vi.spyOn(getConsumerApiClient(), 'request')
+  onTestFinished(() => request.mockRestore())
+  const keys = () =>
+    request.mock.calls.flatMap(([path, options]) =>
+      path === SUGGESTIONS ? new Headers(options?.headers).get('Idempotency-Key') : [],
+    )
+  const ask = () => requestTextSuggestions({ kind: 'novel-synopsis', sourceAssetId: 'a1' })
+  const say = (reservedPoints: number, answer: object) => {
+    const acknowledgement = { policyVersion: reservedPoints, reservedPoints }
+    answers['/api/v1/points/model-quote'] = () => ({ data: { executable: true, reservedPoints, acknowledgement } })
+    answers[SUGGESTIONS] = () => answer
+  }
+  say(5, { status: 504, error: 'gateway_timeout' })
+  await ask()
+  signInAs('mei')
+  await ask()
+  signInAs('lin')
+  say(8, { data: { items: titles(1) } })
+  expect(await ask()).toMatchObject({ ok: true })
+  say(8, { status: 409, error: 'story_frozen' })
+  await ask()
+  await ask()
+  const [lost, others, again, ...fresh] = keys()
+  expect(again).toBe(lost)
+  expect(new Set([lost, others, ...fresh]).size).toBe(4)
+  const sent = app.sent.filter(({ path }) => path === SUGGESTIONS).map(({ body }) => body.maximumPoints)
+  expect(sent).toEqual([5, 5, 5, 8, 8])
 })
 
 it.each<[what: string, items: object[], now: string, result: object]>([

@@ -1,9 +1,16 @@
 import * as v from 'valibot'
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isAccessRefused, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { readSessionOwner } from '@/features/account/session-currency'
 import { decodeOrNull, readableEntries, textOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { fetchModelQuote, modelBillingHeaders, reservedPointsOf, toastReservedPoints } from '../../billing/model-quote'
+import {
+  fetchModelQuote,
+  modelBillingHeaders,
+  reservedPointsOf,
+  toastReservedPoints,
+  type ModelQuote,
+} from '../../billing/model-quote'
 import { generationSceneOfAcknowledgement, WORK_FIELD_PATHS } from '../text-suggestion'
 
 export interface TextSuggestionsRequest {
@@ -45,15 +52,18 @@ export interface TextSuggestionsFailure {
 
 const TIMEOUT_MS = 60_000
 
-/** Has a model think of names, summaries or tags, for points. */
-export async function requestTextSuggestions(
-  request: TextSuggestionsRequest,
-): Promise<TextSuggestions | TextSuggestionsFailure> {
+interface SuggestionOrder {
+  quote: ModelQuote | null
+  headers: Record<string, string>
+  body: string
+}
+
+/** Orders that the server has neither answered nor refused, by what was asked for. They may have been paid for. */
+const openOrders = new Map<string, SuggestionOrder>()
+
+async function makeOrder(request: TextSuggestionsRequest): Promise<SuggestionOrder> {
   const { kind, signal, generationScene = sceneOf(kind) } = request
-  if (signal?.aborted) return failed('已取消推荐')
   const quote = await fetchModelQuote('ai.text_suggestion', generationScene, signal)
-  if (signal?.aborted) return failed('已取消推荐')
-  toastReservedPoints(quote)
   const body = JSON.stringify({
     kind,
     generationScene,
@@ -65,10 +75,30 @@ export async function requestTextSuggestions(
     billingPolicyVersion: quote?.acknowledgement?.policyVersion ?? null,
     maximumPoints: reservedPointsOf(quote),
   })
+  return { quote, headers: modelBillingHeaders(quote), body }
+}
+
+/** Has a model think of names, summaries or tags, for points. An order whose answer was lost is sent again as it was. */
+export async function requestTextSuggestions(
+  request: TextSuggestionsRequest,
+): Promise<TextSuggestions | TextSuggestionsFailure> {
+  const { signal, ...wanted } = request
+  if (signal?.aborted) return failed('已取消推荐')
+  const wish = JSON.stringify([readSessionOwner(), wanted])
+  const order = openOrders.get(wish) ?? (await makeOrder(request))
+  if (signal?.aborted) return failed('已取消推荐')
+  const { quote, headers, body } = order
+  toastReservedPoints(quote)
+  openOrders.set(wish, order)
+  const close = (): void => void (openOrders.get(wish) === order && openOrders.delete(wish))
   try {
-    const options = { method: 'POST', headers: modelBillingHeaders(quote), body, signal, timeoutMs: TIMEOUT_MS }
-    return decodeSuggestions((await getConsumerApiClient().request('/api/v1/ai/text-suggestions', options)).data)
+    const options = { method: 'POST', headers, body, signal, timeoutMs: TIMEOUT_MS }
+    const { data } = await getConsumerApiClient().request('/api/v1/ai/text-suggestions', options)
+    close()
+    return decodeSuggestions(data)
   } catch (error) {
+    // Who isn't signed in any more may still have an earlier try of it.
+    if (isRefusal(error) && !isAccessRefused(error)) close()
     return failureOf(error, Boolean(request.expectedSourceVersion))
   }
 }
