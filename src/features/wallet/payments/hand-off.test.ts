@@ -182,6 +182,12 @@ it.each<[string, Record<string, unknown>, object, object]>([
     { message: '微信支付暂不可用，未扣款、未发放积分。' },
   ],
   [
+    'a refusal of its own kind',
+    { checkout: new ApiClientError('conflict', '', { status: 409, serverCode: 'buyer_frozen' }) },
+    {},
+    { kind: 'blocked_by_env', message: '本次支付未被受理，未扣款、未发放积分。' },
+  ],
+  [
     'a lost answer',
     { checkout: new ApiClientError('timeout', '') },
     {},

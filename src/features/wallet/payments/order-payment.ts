@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 
 /** What became of paying for an order. "unknown-outcome" may have been paid. */
@@ -26,6 +26,20 @@ export const unclearPayment = (
   orderId: string,
   message = '支付结果暂未确认，请查询订单状态。',
 ): OrderPaymentFailure => ({ ok: false, kind: 'unknown-outcome', orderId, message, recoveryAction: 'check-order' })
+
+/**
+ * A refused checkout has begun no payment, whatever its reason: the order can still be paid, or another one made. Only while the
+ * server still asks after an earlier payment it may have been paid. `failure` is what its code says.
+ */
+export function explainRefusedCheckout(
+  error: unknown,
+  failure: OrderPaymentFailure,
+  orderId: string,
+  message: string,
+): OrderPaymentFailure {
+  const isRefused = isRefusal(error) && failureFacts(error).serverCode !== 'payment_result_unknown'
+  return isRefused && failure.kind === 'unknown-outcome' ? notPaid('blocked_by_env', orderId, message) : failure
+}
 
 /** The order is gone for this person; asking again won't help. */
 export const isOrderAccessLost = (error: unknown): boolean => [401, 403, 404].includes(failureFacts(error).status ?? 0)

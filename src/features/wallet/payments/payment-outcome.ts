@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { decodePointOrder, type PointOrder } from './point-order'
 import { describePointOrder } from './point-order-status'
 
@@ -55,6 +55,12 @@ const WALLET_REFUSALS = new Map<string, PaymentFailure>([
   ],
 ])
 
+/** A refused checkout has begun no payment, whatever its reason. */
+const unlisted = (error: unknown, recoveryAction: RecoveryAction): PaymentFailure =>
+  isRefusal(error)
+    ? paymentFailure('blocked_by_env', '本次支付未被受理，未扣款、未发放积分。')
+    : paymentFailure('unknown-outcome', UNCONFIRMED, recoveryAction)
+
 /** Why an order could not be taken to a wallet. */
 export function mapCheckoutError(error: unknown, unavailable: string): PaymentFailure {
   const { serverCode = '', status } = failureFacts(error)
@@ -62,7 +68,7 @@ export function mapCheckoutError(error: unknown, unavailable: string): PaymentFa
   if (refusal) return refusal
   return status === 503 || serverCode === 'payment_provider_unavailable'
     ? paymentFailure('blocked_by_env', unavailable)
-    : paymentFailure('unknown-outcome', UNCONFIRMED, 'check-order')
+    : unlisted(error, 'check-order')
 }
 
 export function mapSandboxCheckoutError(error: unknown): PaymentFailure {
@@ -71,5 +77,5 @@ export function mapSandboxCheckoutError(error: unknown): PaymentFailure {
   if (refusal) return refusal
   return status === 503 || serverCode === 'sandbox_unavailable'
     ? paymentFailure('blocked_by_env', '支付沙箱暂不可用，未扣款、未发放积分。')
-    : paymentFailure('unknown-outcome', UNCONFIRMED, 'observe-order')
+    : unlisted(error, 'observe-order')
 }

@@ -122,6 +122,9 @@ const cases: [name: string, server: object, request: Partial<OrderCheckout>, tol
     0,
   ],
   ["somebody else's order", { checkout: refusal(404, 'order_not_found') }, {}, '这笔承制订单已不可访问。', 0],
+  ['a refusal of its own kind', { checkout: refusal(409, 'story_frozen') }, {}, '承制支付未被受理，未完成支付。', 0],
+  ['an earlier payment in doubt', { checkout: refusal(409, 'payment_result_unknown') }, {}, UNCLEAR, 0],
+  ['a server that is too busy', { checkout: refusal(429, 'rate_limited') }, {}, UNCLEAR, 0],
   ['a lost answer', { checkout: new Error('lost') }, {}, UNCLEAR, 0],
   ['a lost check', { reconcile: new Error('lost') }, {}, UNCLEAR, 1],
 ]

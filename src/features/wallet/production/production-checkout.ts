@@ -1,6 +1,7 @@
 import { failureFacts } from '@/api/api-client-error'
 import { checkoutOrder, reconcileOrder, type OrderCheckout, type PayableKind } from '../payments/order-checkout'
 import {
+  explainRefusedCheckout,
   isOrderAccessLost,
   notPaid,
   readOrderPayment,
@@ -34,9 +35,10 @@ function explainCheckout(error: unknown, orderId: string): OrderPaymentFailure {
   if (code === 'support_quote_expired') {
     return notPaid('quote-expired', orderId, '本单使用的赞助已到期，请重新报价。')
   }
-  return code === 'support_funds_unconfirmed'
-    ? unclearPayment(orderId, '正在核对亲友赞助的到账顺序，请稍后重试。')
-    : explainPayment(error, orderId)
+  if (code === 'support_funds_unconfirmed') {
+    return unclearPayment(orderId, '正在核对亲友赞助的到账顺序，请稍后重试。')
+  }
+  return explainRefusedCheckout(error, explainPayment(error, orderId), orderId, '承制支付未被受理，未完成支付。')
 }
 
 /** A paid order is soon accepted. */

@@ -1,7 +1,8 @@
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import { checkoutOrder, reconcileOrder, type OrderCheckout, type PayableKind } from '../payments/order-checkout'
 import {
+  explainRefusedCheckout,
   notPaid,
   orderInAnswer,
   readOrderPayment,
@@ -38,12 +39,8 @@ function explain(error: unknown, orderId: string): OrderPaymentFailure {
     : unclearPayment(orderId)
 }
 
-/** A refused checkout has begun no payment. The order can still be paid, or another one made. */
-const explainCheckout = (error: unknown, orderId: string): OrderPaymentFailure => {
-  const failure = explain(error, orderId)
-  const isRefused = failure.kind === 'unknown-outcome' && isRefusal(error)
-  return isRefused ? notPaid('blocked_by_env', orderId, '上热门支付未被受理，未完成支付。') : failure
-}
+const explainCheckout = (error: unknown, orderId: string): OrderPaymentFailure =>
+  explainRefusedCheckout(error, explain(error, orderId), orderId, '上热门支付未被受理，未完成支付。')
 
 const promotion: PayableKind = {
   path: '/api/v1/promotion-orders',
