@@ -9,6 +9,8 @@ export interface PaymentMethodOption {
   icon: string
   disabled?: true
   disabledReason?: string
+  /** The phone doesn't say that it has this app. */
+  isMissing?: true
 }
 
 const OPTIONS: readonly PaymentMethodOption[] = WALLET_PROVIDERS.map((id) => {
@@ -55,9 +57,22 @@ export async function listPaymentMethods(
   return Promise.all(
     options.map(async (option) => {
       if (option.disabled || (await hasPaymentProvider(WALLETS[option.id].app))) return option
-      return refused(option, `当前暂不支持${WALLETS[option.id].payment}。`)
+      return { ...refused(option, `当前暂不支持${WALLETS[option.id].payment}。`), isMissing: true }
     }),
   )
+}
+
+/** The wanted one if it can be used here, else the first that can. Where none can, the wanted one stays, and says why. */
+export function chooseUsableMethod(methods: readonly PaymentMethodOption[], wanted: WalletProvider): WalletProvider {
+  const usable = methods.filter(({ disabled }) => !disabled)
+  return (usable.find(({ id }) => id === wanted) ?? usable[0])?.id ?? wanted
+}
+
+/** What helps where no wallet can be used. Null where one can, or where no app would help. */
+export function missingAppsAdvice(methods: readonly PaymentMethodOption[]): string | null {
+  const missing = methods.filter(({ isMissing }) => isMissing).map(({ id }) => WALLETS[id].brand)
+  const isStuck = missing.length > 0 && methods.every(({ disabled }) => disabled)
+  return isStuck ? `请确认手机已安装${missing.join('或')}，再回来支付。` : null
 }
 
 const LAST_METHOD_KEY = 'lumo.payment.last-provider'

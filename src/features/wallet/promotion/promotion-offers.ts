@@ -5,6 +5,7 @@ import type { WorkItem } from '@/features/create/works/work-item'
 import type { WorksResult } from '@/features/create/works/works-loaders'
 import { UNAVAILABLE_PAYMENT_CAPABILITY, type WalletProvider } from '../payments/payment-capability'
 import {
+  chooseUsableMethod,
   listPaymentMethods,
   paymentMethodOptionsFor,
   readPaymentMethod,
@@ -84,8 +85,7 @@ export function createPromotionOffers(requestedReleaseId: string | null) {
       if (capability) state.capability = capability
       else state.isCapabilityLost = true
       // Who has always paid by the other wallet shouldn't read that nothing can be paid.
-      const isUsable = methods.some(({ id, disabled }) => id === state.method && !disabled)
-      if (!isUsable) state.method = methods.find(({ disabled }) => !disabled)?.id ?? state.method
+      state.method = chooseUsableMethod(methods, state.method)
     } catch {
       if (isCurrent()) Object.assign(state, newState(), { status: 'failed' })
     }

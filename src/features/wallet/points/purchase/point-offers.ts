@@ -1,7 +1,7 @@
 import { computed, shallowReactive } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import type { WalletProvider } from '../../payments/payment-capability'
-import { readPaymentMethod, savePaymentMethod } from '../../payments/payment-methods'
+import { chooseUsableMethod, readPaymentMethod, savePaymentMethod } from '../../payments/payment-methods'
 import { fetchPointOrder } from '../../payments/point-order-checkout'
 import { fetchPointPackages, type PointPackage } from '../point-packages'
 import { findMeansChange, readPaymentMeans, routeOf, usableMethod, type PaymentMeans } from './payment-means'
@@ -63,8 +63,7 @@ export function createPointOffers(retryOrderId: string) {
       ])
       if (!isCurrent()) return
       Object.assign(state, { means, packages, status: 'ready', selectedId: packages[0]?.id ?? '' })
-      const wanted = readPaymentMethod() ?? 'wechat'
-      state.method = (usableMethod(means, wanted) ?? means.methods.find(({ disabled }) => !disabled))?.id ?? wanted
+      state.method = chooseUsableMethod(means.methods, readPaymentMethod() ?? 'wechat')
       if (answer) applyRetry(judgeRetryOrder(answer, means.capability.fundsScope), means)
     } catch {
       if (isCurrent()) state.status = 'failed'

@@ -327,12 +327,13 @@ it('shows an earlier order while nobody knows which funds are in use', async () 
   expect(opened.at(-1)).toBe(`/pages/me/production-order-detail?id=${orderId}&viewOnly=1`)
 })
 
-it('says at the button that the chosen wallet is missing, until another one is chosen', async () => {
-  phone.pose.wallets = 'wxpay'
-  const page = await openPurchase()
-  expect(page.view()).toMatchObject({ errorMessage: '当前暂不支持支付宝支付。', canPay: false, selectionLocked: false })
-  page.ways.updatePaymentMethod('wechat')
-  expect(page.view()).toMatchObject({ errorMessage: '', canPay: true })
+it.each([
+  ['wxpay', { selectedPaymentMethod: 'wechat', errorMessage: '', canPay: true }],
+  ['alipay', { selectedPaymentMethod: 'alipay', errorMessage: '', canPay: true }],
+  ['none', { errorMessage: '请确认手机已安装支付宝或微信，再回来支付。', canPay: false, selectionLocked: false }],
+])('preselects a wallet that is on the phone, or says what to do: %s', async (wallets, view) => {
+  phone.pose.wallets = wallets
+  expect((await openPurchase()).view()).toMatchObject(view)
 })
 
 it('keeps what was shown when its buyer comes back without a network', async () => {

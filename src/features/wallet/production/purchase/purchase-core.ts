@@ -1,7 +1,12 @@
 import { shallowReactive } from 'vue'
 import { whileSame } from '@/lib/while-same'
 import { UNAVAILABLE_PAYMENT_CAPABILITY, type PaymentProviderCapability } from '../../payments/payment-capability'
-import { listPaymentMethods, paymentMethodOptionsFor, readPaymentMethod } from '../../payments/payment-methods'
+import {
+  chooseUsableMethod,
+  listPaymentMethods,
+  paymentMethodOptionsFor,
+  readPaymentMethod,
+} from '../../payments/payment-methods'
 import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
 import type { ProductionQuote } from '../production-quote'
 import type { StoryFilm } from '../story-production'
@@ -125,7 +130,9 @@ export function createPurchaseCore(captureVisit: () => () => boolean) {
       const isCurrent = captureVisit()
       state.capability = capability
       const methods = await listPaymentMethods(capability, isWalletPaymentClient('production-service'))
-      if (isCurrent()) state.methods = methods
+      if (!isCurrent()) return
+      state.methods = methods
+      state.method = chooseUsableMethod(methods, state.method)
     },
     /** Empties the page, and tells the buyer why. */
     startOver(text: string): void {

@@ -1,5 +1,5 @@
 import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
-import type { PaymentMethodOption } from '../../payments/payment-methods'
+import { missingAppsAdvice, type PaymentMethodOption } from '../../payments/payment-methods'
 import { productionPaymentRoute } from '../production-checkout'
 import { hasEarlierOrder, packageOf, type PurchaseRecord } from './purchase-record'
 
@@ -39,7 +39,9 @@ export function describePurchase(state: State) {
   const loading = state.listing === 'opening' || state.isReadingQuote
   const wallet = methodOf(state)
   const isPayable = !costs || (wallet?.disabled !== true && route !== 'blocked')
-  const whyUnpayable = costs ? (blockedMessage ?? wallet?.disabledReason) : undefined
+  const whyUnpayable = costs
+    ? (missingAppsAdvice(state.methods) ?? blockedMessage ?? wallet?.disabledReason)
+    : undefined
   const isUnfunded = costs && capability.fundsScope === null
   const problem = notice && notice.kind !== 'note' ? notice.text : ''
   // The receipt of a paid order replaces this page. It didn't open where the page is still here.
