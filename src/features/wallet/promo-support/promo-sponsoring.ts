@@ -1,8 +1,10 @@
 import { computed, shallowReactive, shallowRef } from 'vue'
 import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { showScopedToast } from '@/components/toast/scoped-toast'
 import { getAccountState } from '@/features/account/account-state'
 import { UNAVAILABLE_PAYMENT_CAPABILITY, type WalletProvider } from '../payments/payment-capability'
 import {
+  chooseUsableMethod,
   listPaymentMethods,
   readPaymentMethod,
   savePaymentMethod,
@@ -21,7 +23,7 @@ import {
   type PromoSponsorshipStatus,
 } from './promo-support-calls'
 import type { SponsoredMarks } from './sponsored-marks'
-import type { SponsorshipOrder } from './sponsorship-order'
+import { sponsorshipCheckAnswer, type SponsorshipOrder } from './sponsorship-order'
 import { canResumeSponsorshipPayment, paySponsorship } from './sponsorship-payment'
 import { pairOf, type PromoSupportPanel, type SupportPanel } from './support-panel'
 
@@ -114,9 +116,7 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
 
   function selectProviderOf(attempt: PromoSponsorAttempt | undefined): void {
     if (attempt && attempt.channel !== 'sandbox') selectedProvider.value = attempt.channel
-    else if (!isUsable(selectedProvider.value)) {
-      selectedProvider.value = paymentMethods.value.find(({ disabled }) => !disabled)?.id ?? selectedProvider.value
-    }
+    else selectedProvider.value = chooseUsableMethod(paymentMethods.value, selectedProvider.value)
   }
 
   /** The mark belongs to the person who paid, wherever they look now. */
@@ -187,6 +187,7 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
     // A wallet that still owes an answer lets no other one open.
     const isHeldUp = resume && isPaymentOpen()
     await applyOrder(one, asked, resume)
+    if (!resume) showScopedToast(sponsorshipCheckAnswer(asked), () => isCurrent(one))
     if (isHeldUp && isCurrent(one) && sponsorOrder.value?.state === 'pending') error.value = NOT_RESUMABLE
   }
 

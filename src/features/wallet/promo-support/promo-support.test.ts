@@ -146,6 +146,9 @@ it('goes on with an order that was left in the wallet, also after a restart and 
   await openHome()
   await tap('sponsor')
   expect([support.stage.value, support.canResumePayment.value]).toEqual(['result', true])
+  void support.checkOrder()
+  await pass()
+  expect(messages.state.toast?.text).toBe('暂未收到支付结果，请稍后再查询。')
   phone.pose.wallet = 'pays'
   void support.checkOrder(true)
   await visitWallet()

@@ -63,6 +63,12 @@ export const sponsorshipChannelLabel = ({ channel, payment }: SponsorshipOrder):
 export const sponsorshipCheckLabel = (order: SponsorshipOrder): string =>
   awaitsRefund(order) ? '查询退款进度' : '查询支付结果'
 
+/** What its sponsor hears who has asked. Where the order has ended, it says so itself. */
+export function sponsorshipCheckAnswer(order: SponsorshipOrder): string {
+  if (!isSponsorshipOrderOpen(order)) return ''
+  return awaitsRefund(order) ? '退款正在处理中，请稍后再查询。' : '暂未收到支付结果，请稍后再查询。'
+}
+
 export interface SponsorshipOrderDisplay {
   title: string
   status: string

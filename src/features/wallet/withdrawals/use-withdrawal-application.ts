@@ -1,4 +1,5 @@
 import { computed, shallowRef, watch } from 'vue'
+import { showScopedToast } from '@/components/toast/scoped-toast'
 import { usePageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { onHide, onShow, onUnload } from '@/platform/page-host'
@@ -17,6 +18,9 @@ import {
 
 /** What the server is asked: for money, what became of the last request, or the same once more. */
 export type WithdrawalDeed = 'submit' | 'check' | 'send-again'
+
+/** Sends nothing. */
+const look = () => resolvePendingWithdrawal(false)
 
 /**
  * Asks for earned money. As long as nobody has been told how the last request ended, that one is all the page is about.
@@ -85,8 +89,15 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
     if (isSamePerson()) deed.value = null
   }
 
-  /** Sends nothing. */
-  const check = (): void => void run('check', () => resolvePendingWithdrawal(false))
+  /** Who asks is answered, also where nothing has changed. */
+  async function answer(next: WithdrawalDeed, ask: () => Promise<WithdrawalOutcome | null>): Promise<void> {
+    if (deed.value) return
+    const isSamePerson = captureSessionCurrency()
+    const before = message.value
+    await run(next, ask)
+    const isUnchanged = hasOpenRequest.value && message.value === before
+    if (isUnchanged && isSamePerson()) showScopedToast('暂未查到申请结果，请稍后再查询。', () => isShown)
+  }
 
   async function lookForOpenRequest(): Promise<void> {
     if (!isShown || !isReady.value || deed.value) return
@@ -98,7 +109,7 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
       if (!isCurrent()) return
       report(pending ? WITHDRAWAL_PENDING_MESSAGE : untold, pending !== null)
       untold = ''
-      if (pending && pending.requestId !== openedRequestId) check()
+      if (pending && pending.requestId !== openedRequestId) void run('check', look)
     } catch {
       if (!isCurrent()) return
       report('暂时无法读取原申请，请稍后核验', true)
@@ -142,7 +153,7 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
       report()
       void run('submit', () => submitWithdrawal(amountCents.value, method.value))
     },
-    check,
-    sendAgain: () => void run('send-again', () => resolvePendingWithdrawal(true)),
+    check: () => void answer('check', look),
+    sendAgain: () => void answer('send-again', () => resolvePendingWithdrawal(true)),
   }
 }

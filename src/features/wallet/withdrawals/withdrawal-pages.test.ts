@@ -2,6 +2,7 @@ import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { accountConnections } from '@/features/account/account-connections'
 import { fetchConsumerProfile } from '@/features/account/fetch-consumer-profile'
+import { messages } from '@/platform/messages/message-state'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { useShownWithdrawal } from './use-shown-withdrawal'
@@ -96,6 +97,16 @@ it('remembers a request until somebody has seen what came of it', async () => {
   expect(await readPendingWithdrawal()).not.toBeNull()
   void receipt.result.reload()
   await vi.waitFor(async () => expect(await readPendingWithdrawal()).toBeNull())
+})
+
+it('answers whoever asks after an open request, also when nothing has changed', async () => {
+  const { result, submit } = await openApplication()
+  await phone.fail({ path: '/api/v1/withdrawals', method: 'POST', does: 'drop-request' })
+  submit()
+  await vi.waitFor(() => expect(result.hasOpenRequest.value).toBe(true))
+  await vi.waitFor(() => expect(result.deed.value).toBeNull())
+  result.check()
+  await vi.waitFor(() => expect(messages.state.toast?.text).toBe('暂未查到申请结果，请稍后再查询。'))
 })
 
 it('says "unavailable" only over a form that takes no request, and offers to ask again when nobody could tell', async () => {

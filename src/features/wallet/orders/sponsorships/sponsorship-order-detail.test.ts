@@ -82,6 +82,17 @@ it.each([
   expect([order.value?.state, await paid()]).toEqual(['paid', 'paid'])
 })
 
+it.each([
+  ['sponsorship-pending', '暂未收到支付结果，请稍后再查询。'],
+  ['sponsorship-refunding', '退款正在处理中，请稍后再查询。'],
+])('answers whoever asks after %s, also when nothing has changed', async (id, answer) => {
+  const { check, actionMessage } = await openOrder(id)
+  check()
+  expect(actionMessage.value).toBe('')
+  await pass()
+  expect(actionMessage.value).toBe(answer)
+})
+
 it('says why an order can’t be shown', async () => {
   const nameless = await openOrder('an_order')
   expect([nameless.message.value, nameless.order.value]).toEqual(['找不到这笔赞助订单。', null])

@@ -7,7 +7,7 @@ import { isPaymentOpen } from '../../payments/payment-wait'
 import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
 import type { PaymentMeans } from '../../points/purchase/payment-means'
 import { reconcileSponsorshipOrder } from '../../promo-support/promo-support-calls'
-import type { SponsorshipOrder } from '../../promo-support/sponsorship-order'
+import { sponsorshipCheckAnswer, type SponsorshipOrder } from '../../promo-support/sponsorship-order'
 import { canResumeSponsorshipPayment, paySponsorship } from '../../promo-support/sponsorship-payment'
 import { useOrderPage } from '../use-order-page'
 import { fetchSponsorshipOrder } from './sponsorship-calls'
@@ -94,7 +94,8 @@ export function useSponsorshipOrder() {
       const next = reply && (await withMeans({ ...before.order, ...reply }))
       if (!isCurrent()) return
       if (next) page.show(next)
-      else actionMessage.value = '当前设备或支付方式暂不可继续付款。'
+      if (!next) actionMessage.value = '当前设备或支付方式暂不可继续付款。'
+      else if (!isResuming) actionMessage.value = sponsorshipCheckAnswer(next.order)
     } catch (error) {
       if (!isCurrent()) return
       if (isOrderAccessLost(error)) page.lose()

@@ -100,6 +100,9 @@ it.each([
   const later = await openOutcome()
   const isOpen = heading === '待付款'
   expect(later.says()).toEqual([heading, ...(isOpen ? ['重新查询', ''] : ['返回积分中心', '重新购买'])])
+  later.refresh()
+  await pass(50)
+  expect(messages.state.toast?.text).toBe('订单状态暂无变化，请稍后再查询。')
 
   await phone.call('/dev/finance', { skipSeconds: 900 })
   later.refresh()

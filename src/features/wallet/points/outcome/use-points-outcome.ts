@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue'
+import { showScopedToast } from '@/components/toast/scoped-toast'
 import { usePageVisit } from '@/features/account/page-visit'
 import { readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
@@ -22,6 +23,7 @@ const RETURN_MS = 1200
 const GONE = '这笔订单已不可访问。'
 const UNREADABLE = '暂时无法刷新订单，可稍后在订单记录查看。'
 const UNSETTLED = '暂时查不到支付结果，可稍后在订单记录查看。'
+const UNCHANGED = '订单状态暂无变化，请稍后再查询。'
 const NO_ORDER = '缺少订单标识；没有可验证的服务端订单或积分账本记录，因此不会显示到账成功。'
 
 /** One purchase of points, followed for a minute of each visit while it may still change by itself. */
@@ -175,6 +177,18 @@ export function usePointsOutcome() {
     return orderId ? described : { ...described, description: NO_ORDER }
   })
 
+  /** Who asks is answered, also where nothing has changed. */
+  async function answerBuyer(): Promise<void> {
+    if (isRefreshing.value || actions.running.value) return
+    isRefreshing.value = true
+    const before = JSON.stringify(view.value)
+    const asked = follow(true)
+    const isCurrent = visit.capture()
+    await asked
+    if (!isCurrent() || JSON.stringify(view.value) !== before) return
+    showScopedToast(trouble.value || UNCHANGED, () => isShown)
+  }
+
   return {
     orderId,
     continuationId,
@@ -190,10 +204,6 @@ export function usePointsOutcome() {
     }),
     busyStep: computed(() => actions.running.value ?? (actions.doubt.value === 'cancelling' ? 'cancel' : null)),
     actions,
-    refresh(): void {
-      if (isRefreshing.value || actions.running.value) return
-      isRefreshing.value = true
-      void follow(true)
-    },
+    refresh: () => void answerBuyer(),
   }
 }

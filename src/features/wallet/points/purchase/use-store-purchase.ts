@@ -31,6 +31,7 @@ const ASK_BUY_ANEW = {
   confirmText: '重新购买',
   cancelText: '继续等待',
 }
+const NOTHING_OPEN = '没有待确认的购买，可以选购积分。'
 const NOT_BOUGHT = '购买未完成，请稍后重试。'
 
 /** What is told of a purchase that leads to no page of its own. */
@@ -97,7 +98,7 @@ export function useStorePurchase() {
 
   /** Gives what was found out about a purchase that stays open. */
   async function settle(): Promise<ApplePurchaseUnsettledError | null> {
-    const { catalog, attempt, status } = state
+    const { catalog, attempt, status, isUnread } = state
     if (!isShown || !catalog || status !== 'ready' || isBuying.value) return null
     const isCurrent = capture()
     try {
@@ -107,6 +108,7 @@ export function useStorePurchase() {
       const last = settled.at(-1)
       if (last) await showEnd(last)
       else if (attempt && !state.attempt) tell(NOT_BOUGHT)
+      else if (isUnread && isChecking.value) tell(NOTHING_OPEN)
       return null
     } catch (error) {
       if (!isCurrent()) return null
