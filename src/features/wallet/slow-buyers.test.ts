@@ -72,11 +72,10 @@ const SALES: readonly Sale[] = [
     as: 'linwan',
     paid: '已付款',
     async pay() {
-      const { ways, view } = await show(useProductionOrder, { id: 'production-awaiting' })
+      const { ways, view, wallets } = await show(useProductionOrder, { id: 'production-awaiting' })
       void ways.pay()
       await pass(200)
-      messages.state.modals[0]?.choices[0]?.choose()
-      messages.state.modals[0]?.answer('confirmed')
+      wallets.confirm()
       return () => view.value.item?.status
     },
   },

@@ -88,12 +88,13 @@ function showOrder(query: Record<string, string>, tell: () => void): WalkedPage 
     watch(state, (shown) => FILMED.includes(shown) && tell(), { flush: 'sync' })
     return order
   }, query)
-  const { view, ways } = result
+  const { view, ways, wallets } = result
   return {
     ...page,
     sells: sellsNothing,
     isPrivate: () => view.value.item !== null,
     presses() {
+      if (wallets.state.methods.length > 0) return [wallets.confirm, wallets.close]
       const { item, actionNeedsRead } = view.value
       if (!item || actionNeedsRead) return [ways.refresh, pressBack]
       return item.production.canCancelPending ? [ways.pay, ways.cancel, pressBack] : [pressBack]
@@ -125,9 +126,7 @@ function openShop(chance: Chance) {
 const SPOILT = ['production-*', 'production-*', 'creator/*', 'finance/*'].map((path) => ({ path: `/api/v1/${path}` }))
 
 function answerQuestion(chance: Chance): void {
-  const [question] = messages.state.modals
-  chance.pick(question?.choices ?? [])?.choose()
-  question?.answer(chance.isIn(0.7) ? 'confirmed' : 'cancelled')
+  messages.state.modals[0]?.answer(chance.isIn(0.7) ? 'confirmed' : 'cancelled')
 }
 
 /** Presses anything, leaves at any moment and loses many calls, also after a page has said that it is paid. */
@@ -189,7 +188,6 @@ async function buyAtRandom(seed: number) {
     const isBuying = shop.top().sells()
     void shop.top().presses()[0]?.()
     await pass(1000)
-    messages.state.modals[0]?.choices[0]?.choose()
     messages.state.modals[0]?.answer('confirmed')
     await pass(stayMs(phone.pose) + 10_000)
     isLed &&= !isBuying || shop.isTold()

@@ -1,6 +1,11 @@
-import { showActionSheet } from '@/platform/messages'
 import type { PaymentProviderCapability, WalletProvider } from '../../payments/payment-capability'
-import { listPaymentMethods, readPaymentMethod, savePaymentMethod } from '../../payments/payment-methods'
+import {
+  listPaymentMethods,
+  missingAppsAdvice,
+  readPaymentMethod,
+  savePaymentMethod,
+  type PaymentMethodOption,
+} from '../../payments/payment-methods'
 import { fetchPaymentCapability } from '../../payments/payment-route'
 import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
 import { checkoutProductionOrder, productionPaymentRoute } from '../../production/production-checkout'
@@ -10,19 +15,22 @@ const PURPOSE = 'production-service'
 /** The way that the buyer chooses, or why there is none. Nobody has to say why they want none. */
 type Choice = { route: WalletProvider | 'sandbox' } | { why: string }
 
-async function chooseWay(capability: PaymentProviderCapability, isActive: () => boolean): Promise<Choice> {
+async function chooseWay(
+  capability: PaymentProviderCapability,
+  { isActive, chooseMethod }: PendingProduction,
+): Promise<Choice> {
   if (capability.mode === 'sandbox' && capability.paymentEnabled) return { route: 'sandbox' }
   if (!isWalletPaymentClient(PURPOSE)) return { why: '请在Tavlo App 的「我的订单」继续支付这笔订单。' }
   const methods = await listPaymentMethods(capability, true, readPaymentMethod() ?? undefined)
   const open = methods.filter(({ disabled }) => !disabled)
   if (!isActive()) return { why: '' }
-  if (open.length === 0) return { why: '当前暂时没有可用的支付方式。' }
-  const labels = open.map(({ label }) => label)
-  const method = open[open.length === 1 ? 0 : ((await showActionSheet(labels, '选择支付方式')) ?? -1)]
+  const [first] = open
+  if (!first) return { why: missingAppsAdvice(methods) ?? '当前暂时没有可用的支付方式。' }
+  const method = open.length === 1 ? first.id : await chooseMethod(methods)
   if (!method || !isActive()) return { why: '' }
-  const { route, blockedMessage } = productionPaymentRoute(capability, true, method.id)
+  const { route, blockedMessage } = productionPaymentRoute(capability, true, method)
   if (route === 'blocked') return { why: blockedMessage ?? '' }
-  savePaymentMethod(method.id)
+  savePaymentMethod(method)
   return { route }
 }
 
@@ -31,12 +39,15 @@ export interface PendingProduction {
   /** In fen. 0: there is nothing to pay, only to confirm. */
   amountMinor: number
   isActive(): boolean
+  /** Asks its buyer, if there is more than one wallet. Null: they want none. */
+  chooseMethod(methods: readonly PaymentMethodOption[]): Promise<WalletProvider | null>
   /** Hears that a payment has ended which was still open when its buyer came back. */
   ended(): void
 }
 
 /** Pays for an order that waits for it, or confirms one that costs nothing. Gives what there is to say; '' when all is well. */
-export async function payProduction({ orderId, amountMinor, isActive, ended }: PendingProduction): Promise<string> {
+export async function payProduction(pending: PendingProduction): Promise<string> {
+  const { orderId, amountMinor, isActive, ended } = pending
   const order = { orderId, expectedAmountMinor: amountMinor, isActive, ended }
   if (amountMinor === 0) {
     const confirmed = await checkoutProductionOrder({ ...order, route: 'none' })
@@ -45,7 +56,7 @@ export async function payProduction({ orderId, amountMinor, isActive, ended }: P
   }
   const capability = await fetchPaymentCapability(PURPOSE)
   if (!isActive()) return ''
-  const choice = await chooseWay(capability, isActive)
+  const choice = await chooseWay(capability, pending)
   if ('why' in choice) return choice.why
   const expectedFundsScope = capability.fundsScope ?? undefined
   const payment = await checkoutProductionOrder({ ...order, route: choice.route, expectedFundsScope })

@@ -39,19 +39,19 @@ async function openOrder(name = 'awaiting', more: Record<string, string> = {}) {
   const page = openPageSetup(useProductionOrder, { id: `production-${name}`, ...more })
   page.followApp()
   await pass(100)
-  const { view, ways } = page.result
+  const { view, ways, wallets } = page.result
   return {
     ...page,
     ways,
     view,
     says: () => [view.value.item?.status, view.value.actionMessage],
     /** Presses the button and gives the answer that the question asks for. */
-    async press(way: 'pay' | 'cancel', answer = way === 'pay' ? '支付宝' : 'confirmed'): Promise<void> {
+    async press(way: 'pay' | 'cancel', answer: 'confirmed' | 'back' = 'confirmed'): Promise<void> {
       void ways[way]()
       await pass(100)
-      const [question] = messages.state.modals
-      question?.choices.find(({ label }) => label === answer)?.choose()
-      question?.answer(answer === 'back' ? 'cancelled' : 'confirmed')
+      messages.state.modals[0]?.answer(answer === 'back' ? 'cancelled' : 'confirmed')
+      if (answer === 'back') wallets.close()
+      else wallets.confirm()
       await pass(way === 'pay' ? 10_000 : 100)
     },
   }

@@ -43,8 +43,12 @@ async function pressAtRandom(seed: number) {
   const isOver = (): boolean => isOrderedAnew || view().item?.production.canCancelPending === false
   const answer = (): void => {
     const [question] = messages.state.modals
-    chance.pick(question?.choices ?? [])?.choose()
     question?.answer(chance.isIn(0.8) ? 'confirmed' : 'cancelled')
+    const { state, select, confirm, close } = page.result.wallets
+    const method = chance.pick(state.methods.filter(({ disabled }) => !disabled))
+    if (method) select(method.id)
+    if (chance.isIn(0.8)) confirm()
+    else close()
   }
 
   let isForeign = false

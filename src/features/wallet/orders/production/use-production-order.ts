@@ -4,6 +4,7 @@ import { showModal } from '@/platform/messages'
 import { onHide, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { orderIdFromQuery } from '../../payments/order-details'
 import { isPaymentOpen } from '../../payments/payment-wait'
+import { createWalletChoice } from '../../payments/wallet-choice'
 import { cancelProductionOrder } from '../../production/production-orders'
 import { noteProductionTold } from '../../production/production-told'
 import { isProductionOrderCancelled } from '../../production/production-terms'
@@ -37,6 +38,7 @@ export function useProductionOrder() {
   const actionMessage = shallowRef('')
   /** Under another order. Older versions of the app have sold a story twice: this one can only be cancelled. */
   const isFilmed = shallowRef(false)
+  const wallets = createWalletChoice()
   /** Asked for, and not known to have happened. It outlives a visit. */
   let cancelling: { isWaiting: boolean } | null = null
 
@@ -53,6 +55,7 @@ export function useProductionOrder() {
     if (!next) {
       cancelling = null
       step.value = null
+      wallets.close()
     }
     if (!next || (mustRead.value && !cancelling?.isWaiting)) {
       mustRead.value = false
@@ -120,7 +123,9 @@ export function useProductionOrder() {
     cancelling = null
     try {
       const obstacle = await findObstacle()
-      return { line: obstacle || (await payProduction({ orderId, amountMinor, isActive, ended })) }
+      return {
+        line: obstacle || (await payProduction({ orderId, amountMinor, isActive, ended, chooseMethod: wallets.ask })),
+      }
     } catch {
       return { line: UNKNOWN }
     }
@@ -164,11 +169,13 @@ export function useProductionOrder() {
   }
 
   onHide(() => {
+    wallets.close()
     if (!isPaymentOpen()) step.value = null
   })
 
   return {
     isAllowed: page.isAllowed,
+    wallets,
     view: computed(() => ({
       item: order.value,
       message: page.message.value,
