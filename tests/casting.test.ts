@@ -38,7 +38,7 @@ async function openReview(author: OpenedApp, { searchParams }: URL): Promise<Pag
 }
 
 async function pickPhoto(page: Page, file: string): Promise<void> {
-  await tap(page, '＋ 选择本人照片')
+  await tap(page, '选择本人照片')
   const [album] = await Promise.all([page.waitForEvent('filechooser'), tap(page, '从相册选择')])
   await album.setFiles(file)
   await tap(page, '确认选择照片')

@@ -34,7 +34,7 @@ it('walks with a sample from its portrait to its souvenirs, and tells each step'
   expect(carpet.text()).toContain('第 3/5 步 · 确认人像')
   expect(carpet.get('img[alt="红毯造型"]').attributes('src')).toContain('portrait-young')
   await vi.advanceTimersByTimeAsync(2650)
-  expect(carpet.text()).toMatch(/记者席已准备就绪.*准备入场✓ 已完成.*示例效果演示/)
+  expect(carpet.text()).toMatch(/记者席已准备就绪.*准备入场已完成.*示例效果演示/)
   await vi.advanceTimersByTimeAsync(1350 + 9600)
   expect(carpet.text()).toContain('《伞下》线上首映礼')
   await press('分享大片')
