@@ -89,7 +89,6 @@ export function useQrCard({
     if (!isCurrent()) return
     isSaving.value = false
     statusMessage.value = message
-    if (message) showToast({ text: message })
   }
 
   async function putIntoAlbum(isCurrent: () => boolean): Promise<string> {

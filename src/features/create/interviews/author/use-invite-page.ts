@@ -4,7 +4,6 @@ import { useNativeSharePanel } from '@/features/share/panel/use-native-share-pan
 import type { Failure } from '@/lib/result'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { buildPublicShareUrl } from '@/lib/share-url'
-import { showToast } from '@/platform/messages'
 import { onHide, onShow, onUnload, usePage } from '@/platform/page-host'
 import { isInterviewUnavailable } from '../invitation/interview-failure'
 import { captureInterviewScope, subscribeInterviewScope, type InterviewScope } from '../invitation/interview-scope'
@@ -91,10 +90,7 @@ export function useInvitePage() {
     const result = await createInvite()
     if (!isFresh()) return
     if (!result.ok && isGone(result)) return reset(result.message)
-    if (!result.ok) {
-      change({ phase: 'ready', error: result.message, label: '发送失败，请重试' })
-      return void showToast({ text: result.message })
-    }
+    if (!result.ok) return change({ phase: 'ready', error: result.message, label: '发送失败，请重试' })
     const link = buildPublicShareUrl('/pages/h5/h5-accept', { inviteId: result.data.invitationId })
     if (!link) return change({ phase: 'ready', error: '公开邀请域名配置无效，未创建分享链接' })
     change({ phase: 'ready', label: '邀请已创建', link })

@@ -1,6 +1,5 @@
 import { shallowRef } from 'vue'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { showToast } from '@/platform/messages'
 import { onHide, onUnload } from '@/platform/page-host'
 import { suggestNovelTitles, type NovelTitle, type NovelTitlesRequest } from '../../stories/novel/suggest-novel-titles'
 import { useEditorVisit } from './editor-visit'
@@ -33,7 +32,6 @@ export function useTitleSuggestions() {
       error.value = result.ok
         ? '暂时没有可用的候选书名，请稍后重试'
         : chineseTextOr(result.message, 'AI 推荐故事名暂时不可用，请稍后重试')
-      showToast({ text: error.value })
     },
   }
 }
