@@ -161,14 +161,18 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
     return chats.some((chat, index) => keyOf(chat) !== keyOf(links[index] ?? chat))
   }
 
-  /** Reads as much as is shown, from the newest message on. What is shown stays until then. False when something newer was faster. */
-  async function readAgain(chat: PrefixSource): Promise<boolean> {
+  /**
+   * Reads as much as is shown, and at least so many messages, from the newest on. What is shown stays until then. False when
+   * something newer was faster.
+   */
+  async function readAgain(chat: PrefixSource, leastCount = 0): Promise<boolean> {
     const started = walk
     const isUnchanged = core.capture('owner', 'chat', 'session')
     const next = startWalk(keyOf(chat), chat)
     const oldestId = state.prefixMessages.find(({ kind }) => kind !== 'welcome')?.id
     let rows: ChatDisplayMessage[] = []
-    const isEnough = (): boolean => oldestId === undefined || rows.some(({ id }) => id === oldestId)
+    const isEnough = (): boolean =>
+      rows.length >= leastCount && (oldestId === undefined || rows.some(({ id }) => id === oldestId))
     while (!isEnough()) {
       const page = await readPage(next)
       if (!page) break
@@ -180,6 +184,7 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
     state.prefixKey = next.key
     state.prefixMessages = keepUnchangedRows(rows, state.prefixMessages)
     state.prefixHasOlder = isOpen()
+    if (rows.length > 0) state.isPrefixDeferred = false
     // An older page that was under way belongs to what was read before.
     state.isLoadingOlder = false
     return true
@@ -205,7 +210,7 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
 
   async function readNews(): Promise<boolean> {
     const chat = await target.fetchChat(core.chatId() ?? '')
-    return !chat.historyPrefix || readAgain(chat)
+    return !chat.historyPrefix || readAgain(chat, 1)
   }
 
   function stopLooking(): void {

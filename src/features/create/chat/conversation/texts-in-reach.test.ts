@@ -170,7 +170,10 @@ it('keeps a text on the screen that an earlier chat of the talk has taken, until
   expect(chat.historyPrefixMessages.value.map(({ content }) => content)).toEqual([TEXT, REPLY])
 })
 
-it('looks again for a late answer of an earlier chat when the call for it gets lost', async () => {
+it.each([
+  ['its words are shown', [TEXT]],
+  ['they could not be read yet', []],
+])('looks again for a late answer of an earlier chat when the call for it gets lost, and %s', async (_case, shown) => {
   const server = createTestInterviewer()
   server.replyTimeMs = 30_000
   server.write(TEXT)
@@ -178,14 +181,18 @@ it('looks again for a late answer of an earlier chat when the call for it gets l
   server.addChat({ chatId: 'writing', rootChatId: CHAT_ID, historyPrefix: { chatId: CHAT_ID, throughSeq: 9 } })
   const record = server.chats.get(CHAT_ID)?.record
   Object.assign(record ?? {}, { foregroundChat: { chatId: 'writing', conversationId: null, lastSeq: 0 } })
+  const { fetchMessages } = server.api
+  server.api.fetchMessages = (query) =>
+    query.chatId === CHAT_ID && shown.length === 0 ? Promise.reject(new Error('network_error')) : fetchMessages(query)
   await answered(chat.restore())
+  server.api.fetchMessages = fetchMessages
   const above = (): string[] => chat.historyPrefixMessages.value.map(({ content }) => content)
-  expect(above()).toEqual([TEXT])
+  expect(above()).toEqual(shown)
   await seconds(30)
   server.setOnline(false)
   chat.tellTurnEnd({ messageId: 'm', medium: 'text', chatId: CHAT_ID, outcome: 'answered' })
   await seconds(5)
-  expect(above()).toEqual([TEXT])
+  expect(above()).toEqual(shown)
   server.setOnline(true)
   await seconds(15)
   expect(above()).toEqual([TEXT, REPLY])
