@@ -441,6 +441,7 @@ it('shows once that a story is complete', async () => {
   await call(`/api/v1/novels/${assetId}/confirmation`, { expectedDraftSequence: 1 })
   phone = await openPage()
   await until(() => phone.view.completed?.title, '外婆的红伞')
+  expect(phone.view.notice).toBeNull()
   phone.act.completedPresented(assetId)
   expect(readStoryInboxConversation()).toBeNull()
 })

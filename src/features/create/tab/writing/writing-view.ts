@@ -17,7 +17,9 @@ export function useWritingView(
   })
   const notice = computed((): WritingNoticeView | null => {
     const now = outcome.outcome.value
-    if (!now) return null
+    // The card of a story that has just got its name leads to it, too.
+    const isOnCard = completed.story.value?.storyId === now?.storyId && !outcome.manuscript.value
+    if (!now || isOnCard) return null
     const retryable = now.state === 'failed' && retry.isPossible.value
     const { isBackendTurnPending, turnRecoveryState, creationTask } = conversation
     const isReplyOpen = isBackendTurnPending.value && turnRecoveryState.value !== 'failed'
