@@ -349,12 +349,32 @@ it('goes on showing a filed answer while the server is out of order, not after i
   expect(result.state.isVerified).toBe(false)
 })
 
-it('keeps what a guest has typed when a browser learns only then who they are', async () => {
-  const page = await visit()
-  page.edit(TOLD)
-  getConsumerSession()
+const becomeKnown = (): void =>
+  void getConsumerSession()
     .captureSession()
     .commit({ accessToken: accessTokenOf('linwan') })
-  expect(page.state.session.message).toBe('登录状态已更新，请重新打开采访邀请')
-  expect((await visit()).state.session.draftText).toBe(TOLD)
+
+it('lets a guest go on when a browser learns only then who they are', async () => {
+  const page = await visit()
+  page.edit(TOLD)
+  becomeKnown()
+  expect(page.state).toMatchObject({ isLoading: false, session: { draftText: TOLD, message: null } })
+  await vi.waitFor(async () => {
+    await page.submit()
+    expect(page.state.session.phase).toBe('complete')
+  })
+  expect(await readAnswers()).toEqual([TOLD])
+})
+
+it('goes on showing what a guest has filed when a browser learns only then who they are', async () => {
+  const page = await visit()
+  await page.tell(TOLD)
+  const query = Object.fromEntries(new URLSearchParams(openedResults()[0]?.split('?')[1]))
+  const { result } = openPageSetup(useCompletePage, query)
+  await vi.waitFor(() => expect(result.state.isVerified).toBe(true))
+  becomeKnown()
+  expect(result.state.isVerified).toBe(true)
+  await result.verify()
+  expect(result.state.isVerified).toBe(true)
+  expect(page.state.session.phase).toBe('complete')
 })

@@ -67,17 +67,32 @@ export function useAnswerPage() {
     core.show(opened.session)
   }
 
-  /**
-   * A browser may learn late who is signed in. They find their words again when they reopen the invitation; somebody who
-   * signs in anew doesn't, who may be another person.
-   */
-  function takeWordsAlong(): void {
-    const { draftText } = state.session
-    const scope = captureInterviewScope()
-    const wasGuest = core.scope().ownerScope === 'anonymous'
-    if (!wasGuest || !visitor.isCurrent() || !draftText || state.sent) return
-    keepAnswerDraft(inviteId, [readAnswerDraft(inviteId, scope), draftText].filter(Boolean).join('\n'), scope)
+  /** A browser may learn late who is signed in. Somebody who signs in anew may be another person. */
+  const hasBecomeKnown = (): boolean => core.scope().ownerScope === 'anonymous' && visitor.isCurrent()
+
+  /** Their words stay in the field while the invitation is opened for them. */
+  async function goOn(): Promise<void> {
+    const own = readAnswerDraft(inviteId, captureInterviewScope())
+    const draftText = [own, state.session.draftText].filter(Boolean).join('\n')
     keepDraft('')
+    core.endWork()
+    core.enterScope()
+    core.target = undefined
+    keepDraft(draftText)
+    core.show({ ...state.session, draftText })
+    const isCurrent = core.capture()
+    const sent = await answerRecoveryStore.read(inviteId, core.scope()).catch(() => null)
+    if (!isCurrent()) return
+    if (sent) return loadAnew()
+    const opened = await openInvitation(confirmAuthorization(createAnswerSession(inviteId)), isCurrent)
+    if (!opened) return
+    core.target = opened.target
+    core.show({ ...opened.session, draftText: state.session.draftText })
+  }
+
+  function loadAnew(): Promise<void> {
+    loadedId = undefined
+    return load()
   }
 
   onLoad((query) => {
@@ -95,7 +110,8 @@ export function useAnswerPage() {
   onScopeDispose(
     subscribeInterviewScope(() => {
       if (core.scope().current()) return
-      takeWordsAlong()
+      if (hasBecomeKnown() && state.session.phase === 'complete') return
+      if (hasBecomeKnown() && !state.sent) return void (state.isLoading ? loadAnew() : goOn())
       core.endWork()
       core.target = undefined
       Object.assign(state, { sent: null, isLoading: false })

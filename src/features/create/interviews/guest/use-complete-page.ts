@@ -31,7 +31,7 @@ export function useCompletePage() {
 
   async function verify(): Promise<void> {
     const own = ++checks
-    const wasVerified = state.isVerified && scope?.current() === true
+    const wasVerified = state.isVerified && (scope?.current() || scope?.ownerScope === 'anonymous')
     const ownScope = (scope = captureInterviewScope())
     if (!wasVerified) doubt('正在核验本次回答的提交回执…')
     if (!answer) return doubt('缺少原提交回执定位，请返回采访核验')
@@ -53,6 +53,8 @@ export function useCompletePage() {
   onScopeDispose(
     subscribeInterviewScope(() => {
       if (!scope || scope.current()) return
+      // A guest who becomes known has filed it all the same.
+      if (scope.ownerScope === 'anonymous') return void verify()
       checks += 1
       doubt(CHANGED)
     }),
