@@ -36,8 +36,8 @@ const SUBJECTS: readonly (readonly [subject: string | null, ...paths: string[]])
   // Watching and reading.
   [ON_ITS_OWN, 'ad-events', 'consumption', 'danmaku', 'events', 'media', 'playback-analytics', 'reading-progress'],
   [ON_ITS_OWN, 'releases', 'minor-mode/viewing'],
-  // Signing in, and files on their way.
-  [ON_ITS_OWN, 'auth', 'upload-sessions', 'voice'],
+  // Signing in, the right to answer, and files on their way.
+  [ON_ITS_OWN, 'auth', 'interview-invites/*/exchange', 'upload-sessions', 'voice'],
   // These tell an older answer from a newer one by themselves.
   [ON_ITS_OWN, 'creation', 'conversations', 'messages', 'notifications', 'points', 'promo-creations', 'watch-parties'],
   [ON_ITS_OWN, 'apple-iap/products'],
