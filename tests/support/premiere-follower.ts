@@ -1,10 +1,13 @@
-import { effectScope, shallowRef } from 'vue'
+import { effectScope, shallowRef, watch } from 'vue'
 import { createPremiereLiveHttpAdapter } from '@/features/launch/live/live-adapter'
 import { createPremiereLiveController } from '@/features/launch/live/live-controller'
+import { decodeStageAudio } from '@/features/launch/live/live-decode'
+import { createCeremonyStageController } from '@/features/launch/room/ceremony/ceremony-stage'
 import { useSceneTransitions } from '@/features/launch/room/transitions/scene-transitions'
 import { monotonicNowMs } from '@/platform/clock'
 import type { Chance } from './chance'
 import { createPosedScreen } from './posed-screen'
+import { createPosedSounds } from './posed-sound'
 import type { openEvening } from './premiere-evening'
 
 type Evening = Awaited<ReturnType<typeof openEvening>>
@@ -12,12 +15,15 @@ type Evening = Awaited<ReturnType<typeof openEvening>>
 const STUCK_MS = 10_000
 /** A phone can't know the server's time any better than its line is quick. */
 const CLOCK_ERROR_SECONDS = 0.25
-const LONGEST_CLOSED_MS = 10_500
+/** With the time in which it closes. */
+const LONGEST_CLOSED_MS = 12_000
 const WORDS = '这一句还没写完'
+let followerCount = 0
 
-/** Somebody who follows an evening with the app's own controller, on a bad line and with a player that takes its time. */
+/** Somebody who follows an evening with the app's own controllers, on a bad line and with a player that takes its time. */
 export function openFollower(evening: Evening, chance: Chance) {
   const faults: string[] = []
+  const account = `guest-${(followerCount += 1)}`
   let offlineUntilMs = 0
   let slowUntilMs = 0
   let calmSinceMs = 0
@@ -30,15 +36,19 @@ export function openFollower(evening: Evening, chance: Chance) {
 
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
   const client = {
-    async request(path: string) {
+    async request(path: string, init: { body?: string } = {}) {
       if (hasLeft) fault('asked the server after leaving')
       await pause(monotonicNowMs() < slowUntilMs ? (chance.pick([3000, 8000]) ?? 0) : 60)
       if (monotonicNowMs() < offlineUntilMs) throw new Error('offline')
-      const data = path.includes('stitched.m3u8') ? null : await evening.fetchData(path)
+      const body = init.body ? (JSON.parse(init.body) as object) : undefined
+      const data = path.includes('stitched.m3u8') ? null : await evening.fetchData(path, body)
       await pause(60)
       return { data, status: 200, requestId: '', headers: { get: () => null } }
     },
   }
+
+  const secondsOf = (url: string): number => (monotonicNowMs() < offlineUntilMs ? 0 : evening.speechSeconds(url))
+  const sounds = createPosedSounds(secondsOf)
 
   function openPage() {
     const adapter = createPremiereLiveHttpAdapter({ client, session: { getAccessToken: () => 'token' } })
@@ -46,10 +56,24 @@ export function openFollower(evening: Evening, chance: Chance) {
       requestedRole: 'viewer',
       surfaceIdPrefix: 'room',
       getAdapter: () => adapter,
+      canPlayMedia: () => stage.canPlayMedia.value,
+    })
+    const stage = createCeremonyStageController({
+      readAccount: () => account,
+      async resume(premiereId, token) {
+        const path = `/api/v1/premieres/${premiereId}/ceremony-audio/resume`
+        return decodeStageAudio((await client.request(path, { body: JSON.stringify({ token }) })).data)
+      },
+      refresh: room.refreshPresentation,
+      createContext: sounds.createContext,
+    })
+    const look = effectScope()
+    look.run(() => {
+      watch(room.state, stage.reconcile, { flush: 'sync' })
+      watch(stage.canPlayMedia, room.syncPresentationPlayback)
     })
     void room.bootstrap({ premiereId: evening.premiereId, role: 'viewer' })
     const isShown = shallowRef(true)
-    const look = effectScope()
     const transitions = look.run(() =>
       useSceneTransitions(
         () => {
@@ -58,7 +82,7 @@ export function openFollower(evening: Evening, chance: Chance) {
             isShown: isShown.value,
             scene: scene.value,
             hasStage: state.value.stagePresentation === true,
-            ceremony: null,
+            ceremony: stage.active.value && { kind: stage.active.value.kind, motion: stage.active.value.motion },
             isClipOn: scene.value === 'live-viewer' && state.value.currentItem?.type === 'episode_clip',
             hasPicture: displayPhase.value === 'interactive' && playerSnapshot.value.firstFrameObserved,
           }
@@ -67,7 +91,7 @@ export function openFollower(evening: Evening, chance: Chance) {
       ),
     )
     const screen = createPosedScreen(delays, evening.loadableSecond)
-    return { room, isShown, look, curtain: transitions?.curtain, screen, shownAtMs: monotonicNowMs() }
+    return { room, stage, isShown, look, curtain: transitions?.curtain, screen, shownAtMs: monotonicNowMs() }
   }
 
   let page = openPage()
@@ -82,6 +106,8 @@ export function openFollower(evening: Evening, chance: Chance) {
   let isOpen = false
   let closedSinceMs = 0
   let saidBetweenClips = new Set<string>()
+  /** When the room was last given to a speech: everybody hears it to its end, and joins the film later. */
+  let spokenAtMs = 0
 
   function calmAfter(ms: number): void {
     calmSinceMs = Math.max(calmSinceMs, monotonicNowMs() + ms)
@@ -89,6 +115,7 @@ export function openFollower(evening: Evening, chance: Chance) {
 
   function close(): void {
     page.look.stop()
+    page.stage.dispose()
     page.room.dispose()
   }
 
@@ -126,6 +153,7 @@ export function openFollower(evening: Evening, chance: Chance) {
       if (hiddenUntilMs) return
       hiddenUntilMs = monotonicNowMs() + (chance.pick([500, 5000, 20_000]) ?? 0)
       page.isShown.value = false
+      page.stage.suspend()
       page.room.suspend()
       calmAfter(hiddenUntilMs - monotonicNowMs())
     },
@@ -137,6 +165,7 @@ export function openFollower(evening: Evening, chance: Chance) {
     page.shownAtMs = monotonicNowMs()
     page.isShown.value = true
     closedSinceMs = monotonicNowMs()
+    page.stage.show()
     void page.room.bootstrap()
   }
 
@@ -157,9 +186,19 @@ export function openFollower(evening: Evening, chance: Chance) {
       if (room.surface.value) fault('plays while nobody looks')
       return
     }
+    hear()
     write()
     checkFilm(room.playerSnapshot.value.firstFrameObserved ? screen.second() : null)
     checkRoom()
+  }
+
+  function hear(): void {
+    const { active, audioState, canPlayMedia, retry } = page.stage
+    const hasFailed = audioState.value.status === 'unavailable' || active.value?.restoreFailed
+    if (active.value?.motion === 'speech' && hasFailed && chance.isIn(0.2)) retry()
+    if (canPlayMedia.value) return
+    spokenAtMs = monotonicNowMs()
+    if (page.room.playerSnapshot.value.state === 'playing') fault('sees the film during a speech')
   }
 
   function checkFilm(position: number | null): void {
@@ -174,13 +213,16 @@ export function openFollower(evening: Evening, chance: Chance) {
       soughtBefore = page.screen.sought()
     }
     if (truth.second === null) awaySinceMs = null
-    if (truth.second === null || position !== null) pictureAtMs = nowMs
+    if (truth.second === null || position !== null || spokenAtMs === nowMs) pictureAtMs = nowMs
     if (truth.second === null || position === null) return
     const isClockSure = nowMs - evening.changedAtMs() > 5000
     if (secondAtStart > 8 && position < 2 && isClockSure) fault('saw the beginning of a film that runs')
     const isAway = Math.abs(position - truth.second) >= 2 + CLOCK_ERROR_SECONDS
     awaySinceMs = isAway ? (awaySinceMs ?? nowMs) : null
-    if (awaySinceMs !== null && nowMs - Math.max(awaySinceMs, calmSinceMs, evening.changedAtMs()) > 16_000) {
+    if (
+      awaySinceMs !== null &&
+      nowMs - Math.max(awaySinceMs, calmSinceMs, spokenAtMs, evening.changedAtMs()) > 16_000
+    ) {
       fault(`${(position - truth.second).toFixed(1)} s from the common second`)
     }
   }
@@ -194,7 +236,7 @@ export function openFollower(evening: Evening, chance: Chance) {
     if (sequences.some((sequence, index) => index > 0 && sequence <= (sequences[index - 1] ?? 0))) {
       fault('comments out of order')
     }
-    if (page.curtain?.value?.motion !== 'closed') closedSinceMs = nowMs
+    if ((page.curtain?.value?.motion ?? 'reveal') === 'reveal') closedSinceMs = nowMs
     if (nowMs - closedSinceMs > LONGEST_CLOSED_MS) fault('looks at a closed curtain')
     const flying = danmakuState.value.items.map(({ renderId }) => renderId)
     if (truth.isSure && !truth.isClip) saidBetweenClips = new Set(flying)
@@ -203,7 +245,7 @@ export function openFollower(evening: Evening, chance: Chance) {
     }
     const wasOpen = isOpen
     isOpen = danmakuState.value.composerOpen
-    if (nowMs - Math.max(calmSinceMs, evening.changedAtMs(), page.shownAtMs) < 30_000) return
+    if (nowMs - Math.max(calmSinceMs, spokenAtMs, evening.changedAtMs(), page.shownAtMs) < 30_000) return
     if (wasOpen && !isOpen && truth.isClip && truth.isSure) fault('closed the field during a clip')
     if (state.value.message) fault(`still reads "${state.value.message}"`)
     if (!truth.isSure) return

@@ -11,7 +11,7 @@ const CALM_SECONDS = 45
 beforeEach(() => vi.useFakeTimers({ now: START_MS }))
 afterEach(() => vi.useRealTimers())
 
-it.each(seedsOr([1, 2, 3, 4, 5, 6, 28, 369, 449, 571, 772]))(
+it.each(seedsOr([1, 2, 3, 4, 5, 6, 28, 51, 151, 369, 449, 571, 772]))(
   'keeps three viewers together through any evening (%s)',
   async (seed) => {
     const chance = createChance(seed)
