@@ -22,7 +22,7 @@ async function beginEvening(secondsAgo: number) {
 
 const isTogether = async (phone: PremierePhone, secondAt: (atMs: number) => number): Promise<boolean> => {
   const [atMs, second] = (await phone.readFilm()).seen.at(-1) ?? [0, 0]
-  return Date.now() - atMs < 3000 && Math.abs(secondAt(atMs) - second) < 2
+  return Date.now() - atMs < 1000 && Math.abs(secondAt(atMs) - second) < 2
 }
 
 it.each([0, 3000])('shows one second on two phones that join at different ones; a seek takes %s ms', async (seekMs) => {
@@ -33,10 +33,10 @@ it.each([0, 3000])('shows one second on two phones that join at different ones; 
   await expect.poll(second.readSecond, { timeout: 60_000 }).toBeGreaterThan(35)
   for (const phone of [first, second]) {
     // One that was held up is led back at its next correction.
-    await expect.poll(() => isTogether(phone, secondAt), { timeout: 30_000 }).toBe(true)
+    await expect.poll(() => isTogether(phone, secondAt), { timeout: 20_000 }).toBe(true)
     const { seen, soughtAtMs } = await phone.readFilm()
     expect(seen[0]?.[1]).toBeGreaterThan(5)
     const pauses = soughtAtMs.slice(1).map((atMs, index) => atMs - (soughtAtMs[index] ?? 0))
-    expect(Math.min(...pauses, Infinity)).toBeGreaterThan(9000)
+    expect(Math.min(...pauses, Infinity)).toBeGreaterThan(9900)
   }
 })
