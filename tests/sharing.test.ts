@@ -7,9 +7,9 @@ const LINK = 'https://share.tavlo.example/pages/h5/share-page?id=1&inv=218604913
 /** The size of the picture that went to the album, and the pixels around its code. */
 const readAlbum = `(async () => {
   const picture = await createImageBitmap(await (await fetch(posedPhone.album[0])).blob())
-  const drawing = new OffscreenCanvas(384, 420).getContext('2d')
-  drawing.drawImage(picture, 0, 420 - picture.height)
-  return { width: picture.width, pixels: Array.from(drawing.getImageData(0, 0, 384, 420).data) }
+  const drawing = new OffscreenCanvas(600, 600).getContext('2d')
+  drawing.drawImage(picture, 0, 600 - picture.height)
+  return { width: picture.width, pixels: Array.from(drawing.getImageData(0, 0, 600, 600).data) }
 })()`
 
 it('makes a poster whose code leads to the shared link', async () => {
@@ -22,7 +22,7 @@ it('makes a poster whose code leads to the shared link', async () => {
   await page.getByText('分享图已保存').waitFor()
   const { width, pixels } = (await page.evaluate(readAlbum)) as { width: number; pixels: number[] }
   expect(width).toBe(1128)
-  expect(readQrCode(Uint8ClampedArray.from(pixels), 384, 420)?.data).toBe(LINK)
+  expect(readQrCode(Uint8ClampedArray.from(pixels), 600, 600)?.data).toBe(LINK)
 })
 
 /** Makes thumbnails of two pictures: a tall one with a red square in its clear middle, and a tiny one without a canvas. */
