@@ -67,6 +67,12 @@ const refusal = (path: string, status: number, code?: string): FaultOrder => ({
   times: 1,
 })
 
+it('says what to do where the one wallet that is open isn’t on the phone', async () => {
+  phone.pose.wallets = 'none'
+  const { canPay, errorMessage } = await openHotPromo()
+  expect([canPay.value, errorMessage.value]).toEqual([false, '请确认手机已安装支付宝，再回来支付。'])
+})
+
 it('promotes the work that it was opened for, and leads to the order', async () => {
   const page = await openHotPromo()
   expect([page.offers.releaseId, page.offers.packageId, page.offers.method]).toEqual([WORK, 'promotion-300', 'alipay'])

@@ -7,6 +7,7 @@ import { safeIdOrNull } from '@/lib/safe-id'
 import { onHide, onShow, onUnload, openPage, redirectPage, usePage } from '@/platform/page-host'
 import type { OrderPayment } from '../payments/order-payment'
 import type { WalletProvider } from '../payments/payment-capability'
+import { missingAppsAdvice } from '../payments/payment-methods'
 import { findPaidPromotion, promoteWork, UNCLEAR, type PromotionEnd } from './promote-work'
 import { notePromotionShown } from './promotion-note'
 import { createPromotionOffers } from './promotion-offers'
@@ -166,7 +167,13 @@ export function useHotPromo() {
     errorMessage: computed(() => {
       if (state.status === 'loading') return ''
       const { blockedMessage } = route.value
-      return attempt.error || blockedMessage || (state.isOpen ? state.worksError : '上热门服务暂未开放，请稍后再试。')
+      const advice = state.isOpen ? missingAppsAdvice(state.methods) : null
+      return (
+        attempt.error ||
+        advice ||
+        blockedMessage ||
+        (state.isOpen ? state.worksError : '上热门服务暂未开放，请稍后再试。')
+      )
     }),
     /** Read again, the page may offer more, or the new price. */
     canRetry: computed(() => isIncomplete() || attempt.isPriceChanged),
