@@ -1,8 +1,7 @@
 // @vitest-environment node
 import { randomUUID } from 'node:crypto'
 import { expect, it } from 'vitest'
-import { commentsPageSchema, type CommentItem } from '@/features/consume/comments/comment-records'
-import { ownCommentsSchema } from '@/features/consume/comments/comment-sender'
+import { commentsPageSchema, ownCommentsSchema, type CommentItem } from '@/features/consume/comments/comment-records'
 import { decode } from '@/lib/decode'
 import { answer } from './index'
 

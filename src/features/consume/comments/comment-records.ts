@@ -92,3 +92,19 @@ export const commentsPageSchema = v.pipe(
 export type CommentItem = v.InferOutput<typeof commentItemSchema>
 export type CommentStatistics = v.InferOutput<typeof statisticsSchema>
 export type CommentsPage = v.InferOutput<typeof commentsPageSchema>
+
+/** Somebody's own comments: only what is needed to recognise one. */
+export const ownCommentsSchema = v.object({
+  asOf: v.string(),
+  items: v.array(
+    v.object({
+      commentId: v.string(),
+      releaseId: v.string(),
+      state: v.string(),
+      createdAt: v.string(),
+      body: v.nullish(v.string()),
+      parentId: v.nullish(v.string()),
+      rating: v.nullish(v.number()),
+    }),
+  ),
+})

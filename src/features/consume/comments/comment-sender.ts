@@ -3,6 +3,7 @@ import { apiErrorCodeOf, failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { createKeptWords } from '@/features/account/kept-words'
 import { commentFailure } from './comment-failures'
+import { ownCommentsSchema } from './comment-records'
 import { noteLastComment } from './last-comment'
 import { postComment, type NewComment, type PostCommentResult, type PostedComment } from './comment-service'
 
@@ -22,22 +23,6 @@ type Attempt = v.InferOutput<typeof attemptSchema>
 /** One for each place where a comment can stand. */
 const attempts = createKeptWords('comment-attempt', attemptSchema)
 const placeOf = ({ kind, releaseId, parentId }: NewComment): string => [kind, releaseId, parentId ?? ''].join(' ')
-
-/** Only what is needed to recognise a comment. */
-export const ownCommentsSchema = v.object({
-  asOf: v.string(),
-  items: v.array(
-    v.object({
-      commentId: v.string(),
-      releaseId: v.string(),
-      state: v.string(),
-      createdAt: v.string(),
-      body: v.nullish(v.string()),
-      parentId: v.nullish(v.string()),
-      rating: v.nullish(v.number()),
-    }),
-  ),
-})
 
 /**
  * Sends comments so that none arrives twice. While it isn't known whether one has arrived, the viewer's own comments tell:
