@@ -4,7 +4,7 @@ export const LIMITS = {
    * Script asked for up to the first page and to the first video, compressed; just above what it is. `npm test` checks both.
    * A higher value means that something was put into the start that can come after it: see "What is loaded when" in `docs/`.
    */
-  firstPageKilobytes: 158,
+  firstPageKilobytes: 157,
   firstVideoKilobytes: 156,
   /** From start to the first page, against a bare Vue page. The feed stands below it and has begun to load. */
   startRatio: 5.2,

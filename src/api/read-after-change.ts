@@ -1,4 +1,4 @@
-import { lagLeftMs } from './own-changes'
+import { lagLeftMs } from './change-subjects'
 import type { ReadOptions } from './request-types'
 
 /**

@@ -3,7 +3,7 @@ import { randomHex } from '@/platform/random'
 import { ApiClientError, failureFacts, isOutcomeUnknown, isRefreshRejected } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
 import { createNativeFetcher } from './native-fetcher'
-import { noteOwnChange, waitForOwnChange } from './own-changes'
+import { copies, hasJustChanged, noteOwnChange } from './own-changes'
 import type { ApiRequestOptions, ApiResponse } from './request-types'
 import { envelopeData, sendRequest, type OutgoingRequest, type ServerReply } from './send-request'
 import type { Realm, SessionHolder, SessionLease } from './session-holder'
@@ -63,8 +63,8 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
   async function exchange(path: string, sending: OutgoingRequest): Promise<ApiResponse> {
     const lease = session.captureSession()
     // Nothing else waits, not even for a moment.
-    const catchUp = isRead(sending) && !sending.mayBeOlder ? waitForOwnChange(path) : undefined
-    if (catchUp) await whileLeased(lease, catchUp, sending.requestId)
+    const mayBeEarly = isRead(sending) && !sending.mayBeOlder && hasJustChanged()
+    if (mayBeEarly) await whileLeased(lease, waitForOwnChange(path), sending.requestId)
     const reply = await (sending.auth === 'anonymous'
       ? sendRequest(settings, path, sending)
       : sendInSession(path, sending, lease))
@@ -120,6 +120,12 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
     request,
     refreshSession: (signal, storedRefreshToken) => refresh.run(signal, undefined, storedRefreshToken),
   }
+}
+
+/** Which paths speak of the same thing is only needed after a change. Where that can't be loaded, all count as the same. */
+async function waitForOwnChange(path: string): Promise<void> {
+  const subjects = await import('./change-subjects').catch(() => undefined)
+  await (subjects ? subjects.waitForOwnChange(path) : pause(copies.lagMs))
 }
 
 /** Web views repeat a call by themselves when its connection breaks. The server then refuses what it has just done. */

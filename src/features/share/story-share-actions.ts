@@ -1,5 +1,5 @@
 import { isRefusal } from '@/api/api-client-error'
-import { waitForOwnChange } from '@/api/own-changes'
+import { waitForOwnChange } from '@/api/change-subjects'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import type { RequestClient } from '@/api/request-client'
 import { captureConsumerScope, type ConsumerServiceScope } from '@/api/service-runtime'

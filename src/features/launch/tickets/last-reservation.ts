@@ -1,4 +1,4 @@
-import { changedAtMs } from '@/api/own-changes'
+import { changedAtMs } from '@/api/change-subjects'
 import { monotonicNowMs } from '@/platform/clock'
 
 let last: { premiereId: string; atMs: number } | undefined

@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
-import { waitForOwnChange } from '@/api/own-changes'
+import { waitForOwnChange } from '@/api/change-subjects'
 import { getAccountState } from '@/features/account/account-state'
 import { markConversationRead, markNotificationRead } from './inbox-api'
 import { EMPTY_HUB, inboxUnreadTotal, type InboxHubSnapshot } from './inbox-hub'

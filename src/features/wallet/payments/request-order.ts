@@ -1,5 +1,5 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { changedAtMs } from '@/api/own-changes'
+import { changedAtMs } from '@/api/change-subjects'
 import { readAfterChange } from '@/api/read-after-change'
 import type { ApiRequestOptions, ApiResponse } from '@/api/request-client'
 import { isObjectRecord } from '@/lib/object-record'

@@ -1,5 +1,5 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { lagLeftMs } from '@/api/own-changes'
+import { lagLeftMs } from '@/api/change-subjects'
 import type { RequestClient } from '@/api/request-client'
 import { MINE_RESOURCES, workResourceOf, type MineResourceKind, type MineResources } from './mine-resource-kinds'
 import type { MineResourceSource } from './mine-resource-types'
