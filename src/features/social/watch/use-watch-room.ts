@@ -12,6 +12,7 @@ import {
   fetchWatchPartyEvents,
   fetchWatchPartySnapshot,
   joinWatchParty,
+  openWatchParty,
   sendWatchPartyCommand,
   type WatchPartyCommand,
 } from './watch-party-api'
@@ -71,7 +72,7 @@ export function useWatchRoom() {
   }
 
   async function load(isCurrent: () => boolean): Promise<void> {
-    const result = capability ? await joinWatchParty(partyId, capability) : await fetchWatchPartySnapshot(partyId)
+    const result = capability ? await joinWatchParty(partyId, capability) : await openWatchParty(partyId)
     if (!isCurrent()) return
     if (!result.ok) {
       mayLoad = result.retryable
