@@ -2,7 +2,7 @@ import { readUntil } from '@/lib/read-until'
 import type { AccountResult } from '../account-result'
 import { fetchConsumerProfile } from '../fetch-consumer-profile'
 import { normalizePhone } from '../sms-cooldowns'
-import { accountSecuritySnapshot } from './account-security-snapshot'
+import { accountSecuritySnapshot, securityFactsOf } from './account-security-snapshot'
 
 type PhoneChangeResult = AccountResult<{ maskedPhone: string; userId: string }>
 
@@ -19,7 +19,8 @@ export function createPhoneChangeCheck(): (phone: string, result: PhoneChangeRes
 
   return async (phone, result) => {
     const isOpen = !result.ok && MAYBE_DONE.includes(result.kind)
-    if (result.ok || isOpen) accountSecuritySnapshot.clear()
+    if (isOpen) accountSecuritySnapshot.clear()
+    if (result.ok) noteNewPhone(result.data)
     wasLost ||= !result.ok && result.kind === 'network'
     if (!isOpen || !before) return result
     const isChanged = (masked: string): boolean => masked !== before && isMaskOf(masked, normalizePhone(phone))
@@ -27,8 +28,16 @@ export function createPhoneChangeCheck(): (phone: string, result: PhoneChangeRes
       fetchConsumerProfile,
       (read) => !wasLost || !read.ok || isChanged(read.data.maskedPhone),
     )
-    return account.ok && isChanged(account.data.maskedPhone) ? account : result
+    if (!account.ok || !isChanged(account.data.maskedPhone)) return result
+    accountSecuritySnapshot.write(securityFactsOf(account.data))
+    return account
   }
+}
+
+/** The page that tells of it shows it at once. */
+function noteNewPhone({ maskedPhone }: { maskedPhone: string }): void {
+  const known = accountSecuritySnapshot.read()
+  if (known) accountSecuritySnapshot.write({ ...known.facts, maskedPhone })
 }
 
 const isMaskOf = (masked: string, phone: string): boolean =>

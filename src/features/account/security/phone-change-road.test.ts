@@ -56,7 +56,7 @@ it('leads to the new number, also after a wrong code, and shows once that it is 
     `139****${newNumber.slice(-4)}`,
   )
   expect(phone.open(usePhoneChangeReceipt, { receiptKey }).result.receipt.value).toBeNull()
-  expect(accountSecuritySnapshot.read()).toBeNull()
+  expect(accountSecuritySnapshot.read()?.facts.maskedPhone).toBe(`139****${newNumber.slice(-4)}`)
 })
 
 it.each<[name: string, alsoLost: string[]]>([

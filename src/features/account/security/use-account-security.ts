@@ -24,6 +24,9 @@ export function useAccountSecurity() {
 
   async function read(): Promise<void> {
     const isCurrent = visit.begin()
+    // Another page may just have changed it.
+    const known = accountSecuritySnapshot.read()
+    if (known) Object.assign(state, known.facts, { profileLoaded: true })
     state.loading = !state.profileLoaded && state.deviceCount === null
     state.error = ''
     const [profile, devices] = await Promise.all([fetchConsumerProfile(), listDeviceSessions()])
