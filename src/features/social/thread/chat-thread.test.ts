@@ -2,6 +2,7 @@ import { mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { copies } from '@/api/own-changes'
 import { getAccountState } from '@/features/account/account-state'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { findSamplePerson } from '../../../../service/people'
@@ -36,7 +37,8 @@ let view: VueWrapper | undefined
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 beforeEach(async () => {
-  vi.useFakeTimers({ now: START })
+  // The conversation is a second old when a test begins.
+  vi.useFakeTimers({ now: START - 1000 })
   localStorage.clear()
   ;[isOnline, latencyMs, broken, isAnswerLost, readAtMs, sentIds] = [true, 0, '', false, [], []]
   const { send, ask, signInAs } = openBackEnd()
@@ -58,17 +60,17 @@ beforeEach(async () => {
   const opened = await ask('POST', '/api/v1/conversations', { participantIds }, headers)
   conversationId = (opened as { conversationId: string }).conversationId
   fetchAsOwn = (path) => send('GET', path, undefined, { Authorization: `Bearer ${own.accessToken}` })
-  friendSays = (text) =>
-    ask('POST', '/api/v1/messages', { conversationId, clientMessageId: text, kind: 'text', text }, headers)
+  /** Ends when every server knows of it. */
+  const friendSends = async (message: object) => {
+    await ask('POST', '/api/v1/messages', { conversationId, ...message }, headers)
+    await pass(copies.lagMs)
+  }
+  friendSays = (text) => friendSends({ clientMessageId: text, kind: 'text', text })
   friendInvites = () =>
-    ask(
-      'POST',
-      '/api/v1/messages',
-      { conversationId, clientMessageId: 'i', kind: 'watch_party_invite', inviteCapabilityId: 'long-gone' },
-      headers,
-    )
+    friendSends({ clientMessageId: 'i', kind: 'watch_party_invite', inviteCapabilityId: 'long-gone' })
   getConsumerSession().setSession({ accessToken: own.accessToken ?? '', refreshToken: own.refreshToken ?? '' })
   restoreLoginIdentity()
+  vi.setSystemTime(START)
 })
 afterEach(() => {
   view?.unmount()
@@ -293,6 +295,7 @@ it('names the other one once there is a first message', async () => {
   await open()
   expect(view?.get('h1').text()).toBe('私信')
   await send('你好')
+  await pass(copies.lagMs)
   expect(view?.get('h1').text()).toBe('林晚')
 })
 

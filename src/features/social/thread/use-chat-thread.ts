@@ -1,7 +1,9 @@
 import { computed, shallowRef, watch } from 'vue'
+import { copies } from '@/api/own-changes'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { fetchPublicProfile } from '@/features/consume/content/public-profile'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { pause } from '@/lib/pause'
 import { openPage } from '@/platform/page-host'
 import { redeemWatchPartyInvite } from '../inbox/inbox-api'
 import { findListed, inboxLists } from '../inbox/inbox-lists'
@@ -50,9 +52,16 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
   // Before its first message, a conversation stands in no list.
   watch(
     () => conversationId !== '' && !findListed(conversationId) && thread.value.lastSequence,
-    (lastSequence) => lastSequence !== false && void inboxLists.refresh(),
+    (lastSequence) => lastSequence !== false && void listAnew(lastSequence > 0),
     { immediate: true },
   )
+  async function listAnew(hasMessages: boolean): Promise<void> {
+    await inboxLists.refresh()
+    if (!hasMessages || findListed(conversationId)) return
+    // Not every server knows of the first message yet.
+    await pause(copies.lagMs)
+    if (isCurrent() && isShown()) void inboxLists.refresh()
+  }
 
   async function redeemInvite(messageId: string): Promise<void> {
     if (redeemingMessageId.value || !isCurrent()) return
