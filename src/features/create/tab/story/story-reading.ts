@@ -1,5 +1,7 @@
 import { watch } from 'vue'
+import { copies } from '@/api/own-changes'
 import { isObjectRecord } from '@/lib/object-record'
+import { pause } from '@/lib/pause'
 import type { CreateChatConversation, IdentifiedDiscussion } from '../../chat/conversation/conversation-types'
 import type { PendingCreationCommand } from '../../chat/records/pending-creation-commands'
 import type { PendingDiscussion } from '../../chat/records/pending-discussions'
@@ -55,11 +57,20 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
   }
 
   /** A story that is led by the talk may have grown by the reply. */
-  async function readNative({ storyId, ownerUserId, sessionId }: CreationProject, isCurrent: () => boolean) {
+  async function readNative(before: CreationProject, isCurrent: () => boolean) {
+    const { storyId, ownerUserId, sessionId, version } = before
     const isSame = (next: CreationProject | null): boolean =>
       isNativeDirectionProject(next) && next?.ownerUserId === ownerUserId && next.sessionId === sessionId
-    const isRead = await state.refresh(storyId, { isCurrent, accepts: isSame })
+    const readOnce = () => state.refresh(storyId, { isCurrent, accepts: isSame })
+    const isRead = await readOnce()
     if (isRead && state.project.value) parts.onNativeChange?.(state.project.value)
+    if (!isRead || state.project.value?.version !== version) return
+    // Not every server knows yet of what has just been said.
+    await pause(copies.lagMs)
+    const isStillHere = focus.focusedStoryId.value === storyId && state.project.value?.storyId === storyId
+    const isReadAgain = isCurrent() && isStillHere && (await readOnce())
+    const { value: project } = state.project
+    if (isReadAgain && project && project.version !== version) parts.onNativeChange?.(project)
   }
 
   /** The chat was read again. Another phone may have moved its story on. */
