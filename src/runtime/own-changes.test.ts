@@ -3,10 +3,14 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { copies } from '@/api/own-changes'
 import { createCommentSender } from '@/features/consume/comments/comment-sender'
 import { listComments } from '@/features/consume/comments/comment-service'
+import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
 import { createStoryInboxApi } from '@/features/create/stories/inbox/story-inbox-api'
 import { fetchPremiereHub } from '@/features/launch/hub/premiere-hub'
 import { reservePremiere } from '@/features/launch/tickets/reserve-premiere'
+import { followUser, unfollowUser } from '@/features/social/relations/follows'
 import { cancelProductionOrder, readProductionOrderStatus } from '@/features/wallet/production/production-orders'
+import { pause } from '@/lib/pause'
+import { findSamplePerson } from '../../service/people'
 import { openOwnPhone, type OwnPhone } from '../../tests/support/own-phone'
 
 let phone: OwnPhone
@@ -61,6 +65,21 @@ const DEEDS: readonly [string, Deed][] = [
       const { orderId = '' } = items.find(({ state }) => state === 'awaiting_payment') ?? {}
       await cancelProductionOrder(orderId, 'buyer_cancelled')
       return async () => (await readProductionOrderStatus(orderId))?.state === 'cancelled'
+    },
+  ],
+  [
+    'somebody who is followed',
+    async () => {
+      const { userId = '' } = findSamplePerson('chenmo') ?? {}
+      const isFollowing = async (): Promise<boolean> => {
+        invalidateProfileCache(userId)
+        const now = await fetchPublicProfile(userId)
+        return now.ok && now.data.viewerRelationship?.following === true
+      }
+      if (await isFollowing()) await unfollowUser(userId)
+      await pause(copies.lagMs)
+      await followUser(userId)
+      return isFollowing
     },
   ],
   [

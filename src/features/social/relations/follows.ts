@@ -1,4 +1,5 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { noteRelation } from '@/features/consume/content/last-relation'
 import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
 import { isObjectRecord } from '@/lib/object-record'
 import { decodeFollowAck, type FollowAck } from './relationship-acks'
@@ -20,7 +21,9 @@ export async function followUser(targetUserId: string): Promise<RelationshipResu
   try {
     const order = { method: 'POST', body: JSON.stringify({ targetUserId: id }) } as const
     const { data } = await getConsumerApiClient().request('/api/v1/relationships/follow', order)
-    return decodeFollowAck(data)
+    const ack = decodeFollowAck(data)
+    if (ack.ok) noteRelation(id, { following: true })
+    return ack
   } catch (error) {
     return mapRelationshipError(error, '关注结果未知，请重试')
   } finally {
@@ -46,6 +49,7 @@ export async function unfollowUser(userId: string): Promise<RelationshipResult<t
     const { data } = await getConsumerApiClient().request(path, { method: 'DELETE' })
     const { targetUserId, following } = isObjectRecord(data) ? data : {}
     if (targetUserId !== id || following !== false) return relationshipFailure('unknown', UNFOLLOW_UNKNOWN)
+    noteRelation(id, { following: false })
     return { ok: true, data: true }
   } catch (error) {
     return mapRelationshipError(error, UNFOLLOW_UNKNOWN)
