@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
-import { waitForOwnChange } from '@/api/own-changes'
+import { waitForOwnChange } from '@/api/change-subjects'
 import { captureSessionCurrency, readSessionOwner, subscribeSessionChanges } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { firstCharacter } from '@/lib/avatar-fallback'

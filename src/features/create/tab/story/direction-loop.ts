@@ -57,8 +57,10 @@ export function createDirectionLoop(
     const own = ++latestRead
     const isSameVisit = talk.captureVisit()
     const isCurrent = (): boolean => own === latestRead && isSameVisit()
-    const isNews = (next: CreationLoop | null): boolean =>
-      next !== null && (next.id !== loop.value?.id || next.stateVersion !== loop.value.stateVersion)
+    const isOlder = (next: CreationLoop): boolean =>
+      next.id === loop.value?.id && (next.stateVersion ?? 0) < (loop.value.stateVersion ?? 0)
+    const isNews = (next: CreationLoop): boolean =>
+      !isOlder(next) && (next.id !== loop.value?.id || next.stateVersion !== loop.value.stateVersion)
     const comesOfTurn = isAfterTurn()
     const found = await readUntil(
       () => (loopId ? readLoopById(api, loopId) : findOwn(comesOfTurn)),
@@ -67,7 +69,8 @@ export function createDirectionLoop(
     if (!isCurrent()) return
     isAwaited = false
     isAfterTurn = () => false
-    if (found.status === 'unknown') return
+    // Not every server knows at once of an answer that it was given.
+    if (found.status === 'unknown' || (found.status === 'found' && isOlder(found.loop))) return
     loop.value = found.status === 'found' ? found.loop : null
   }
 

@@ -218,6 +218,18 @@ it('confirms a direction once, however often somebody taps, and also when the an
   expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm_object'])
 })
 
+it('keeps the yes to a direction while the server still answers as things stood before', async () => {
+  const { room, story } = await openToldStory()
+  const mood = { method: 'PUT', body: JSON.stringify({ mood: 'lagging' }) }
+  await carry('http://localhost/dev/faults', { ...mood, headers: { 'Content-Type': 'application/json' } })
+  story.operations.loop.confirm()
+  await until(() => story.loop.value?.phase === 'confirmed')
+  const chatId = room.conversation.currentChatId.value ?? ''
+  room.conversation.tellTurnEnd({ messageId: 'voice', medium: 'voice', chatId, outcome: 'answered' })
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(story.loop.value?.phase).toBe('confirmed')
+})
+
 it('offers no later asset while it is still to be read what the yes to a direction has begun', async () => {
   const phone = await openToldStory()
   const { view, operations, project } = phone.story
