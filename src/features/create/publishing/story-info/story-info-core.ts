@@ -74,7 +74,7 @@ export function createStoryInfoCore() {
   /** Nothing else may be written meanwhile. */
   const isWriting = (): boolean => state.isLoading || state.isSaving || state.isCoverBusy
 
-  return {
+  const core = {
     state,
     route,
     capture,
@@ -94,9 +94,13 @@ export function createStoryInfoCore() {
       isShown && state.saved !== null && !isWriting() && !state.isSubmitting && state.reviewState !== 'reviewing',
     edit: (changes: Partial<StoryValues>): void => void (state.form = { ...state.form, ...changes }),
     isDirty: (): boolean => !state.saved || !areSame(state.form, state.saved),
+    /** As they stood in the fields before anybody has typed. */
+    savedValues: (): StoryValues | null =>
+      state.saved && { ...state.saved, authorName: core.suggestedAuthor || state.saved.authorName },
     /** What a suggestion is made for. */
     fingerprint: (): string => JSON.stringify([route.assetId, state.revision, trimValues(state.form)]),
     /** Says it only as long as this visit of the page lasts. */
     notify: (message: string): void => showScopedToast(message, capture()),
   }
+  return core
 }

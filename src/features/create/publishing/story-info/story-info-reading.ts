@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { rebaseFields } from '@/lib/rebase-fields'
 import { readUntil } from '@/lib/read-until'
 import { settleWithin } from '@/lib/settle-within'
 import { resolveCachedCoverSrc } from '@/platform/cover-file-cache'
@@ -7,7 +8,8 @@ import type { StoryInboxApi } from '../../stories/inbox/story-inbox-api'
 import { fetchNovelDraft } from '../../stories/novel/novel-client'
 import type { NovelDraft } from '../../stories/novel/novel-draft'
 import type { StoryInfoCore } from './story-info-core'
-import { rebaseValues, type StoryValues } from './story-values'
+import { keptStoryChanges } from './kept-story-changes'
+import type { StoryValues } from './story-values'
 
 /** A story that was taken offline: it can be looked at, but not changed. */
 export interface DelistedStory extends StoryValues {
@@ -29,6 +31,7 @@ interface SyncOptions {
   shows?: Shows
 }
 
+const CHANGED_ELSEWHERE = '故事资料已在其他位置更新，你的修改已保留，请核对后保存'
 const GONE_STATUSES = [401, 403, 404, 410]
 const GONE_CODES = ['unauthenticated', 'unauthorized', 'forbidden', 'not_found', 'asset_not_found', 'asset_mismatch']
 
@@ -107,9 +110,15 @@ export function createStoryInfoReading(core: StoryInfoCore, { api, onDropped, on
     if (!story.isEditable) return leaveEditing(story)
     if (!confirmation.ok || !draft.ok) return drop()
     delisted.value = undefined
-    state.form = valuesOf(draft.data)
     take(draft.data, confirmation.data, coverUrl)
+    const newest = valuesOf(draft.data)
+    const isInReview = state.reviewState === 'reviewing'
+    const { values, hasOverlap } = isInReview
+      ? { values: newest, hasOverlap: false }
+      : keptStoryChanges.takeUp(newest, route.assetId)
+    state.form = values
     state.isLoading = false
+    if (hasOverlap) core.notify(CHANGED_ELSEWHERE)
   }
 
   /**
@@ -119,9 +128,9 @@ export function createStoryInfoReading(core: StoryInfoCore, { api, onDropped, on
   async function sync({ keepsUnconfirmedSave = false, shows = anything }: SyncOptions = {}): Promise<boolean> {
     const isCurrent = core.capture()
     const { writes, unconfirmedSave } = core
-    const { saved, revision } = state
+    const { revision } = state
     const story = await read((now) => !isCurrent() || (now.metadataRevision >= revision && shows(now)))
-    if (!isCurrent() || !saved) return false
+    if (!isCurrent() || !state.saved) return false
     const { confirmation, draft, coverUrl } = story
     if (!story.isEditable) {
       leaveEditing(story)
@@ -132,14 +141,14 @@ export function createStoryInfoReading(core: StoryInfoCore, { api, onDropped, on
     if (hasWritten || (keepsUnconfirmedSave && unconfirmedSave)) return false
     if (!confirmation.ok || !draft.ok || draft.data.metadataRevision < revision) return false
 
-    const base = { ...saved, authorName: core.suggestedAuthor || saved.authorName }
+    const base = core.savedValues() ?? valuesOf(draft.data)
     const newest = { ...valuesOf(draft.data), authorName: draft.data.authorName || core.suggestedAuthor }
-    const { values, hasOverlap } = rebaseValues(state.form, base, newest)
+    const { values, hasOverlap } = rebaseFields(state.form, base, newest)
     state.form = values
     if (draft.data.authorName) core.suggestedAuthor = ''
     take(draft.data, confirmation.data, coverUrl)
     onSynced()
-    if (hasOverlap) core.notify('故事资料已在其他位置更新，你的修改已保留，请核对后保存')
+    if (hasOverlap) core.notify(CHANGED_ELSEWHERE)
     return true
   }
 

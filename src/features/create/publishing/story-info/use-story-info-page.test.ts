@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { messages } from '@/platform/messages/message-state'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
@@ -58,6 +59,21 @@ it('tells on the way back that the same field was changed elsewhere', async () =
   show()
   await vi.waitFor(() => expect(toast()).toContain('你的修改已保留'))
   expect(form().title).toBe('车票的另一半')
+})
+
+it('has changes again after the app was closed, until they are saved', async () => {
+  const { page } = await open()
+  page.edit({ title: '车票的另一半' })
+  await nextTick()
+  closePageSetups()
+  await editElsewhere({ title: '缝在棉袄里', intro: '新的简介' })
+  const { page: again, form } = await open()
+  expect(form()).toMatchObject({ title: '车票的另一半', intro: '新的简介' })
+  expect(toast()).toContain('你的修改已保留')
+  await again.save()
+  closePageSetups()
+  await editElsewhere({ title: '缝在棉袄里' })
+  expect((await open()).form().title).toBe('缝在棉袄里')
 })
 
 it('saves at once when elsewhere nothing was written but a newer revision', async () => {

@@ -24,6 +24,7 @@ import { createStoryCoverActions } from './story-cover-actions'
 import { createStoryInfoCore } from './story-info-core'
 import { createStoryInfoReading } from './story-info-reading'
 import { createStorySaving } from './story-info-saving'
+import { useKeptStoryChanges } from './kept-story-changes'
 import type { StoryInfoView } from './story-info-view'
 import { createStorySuggestions } from './story-suggestions'
 import { usePointsConfirmation } from '../covers/use-points-confirmation'
@@ -39,6 +40,7 @@ export function useStoryInfoPage() {
   const picker = useImagePicker()
   const points = usePointsConfirmation()
   const author = useAuthorSuggestion(core)
+  useKeptStoryChanges(core)
   const reading = createStoryInfoReading(core, {
     api: createStoryInboxApi(),
     onDropped: () => endVisit(),

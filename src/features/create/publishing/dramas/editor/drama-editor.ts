@@ -9,7 +9,7 @@ import { createDramaEditorCover } from './drama-editor-cover'
 import { createEditorReading } from './editor-reading'
 import { createEditorSaving } from './editor-saving'
 import { createEditorSynopsis, type SynopsisSuggestion } from './editor-synopsis'
-import { keepUnsavedTexts } from './unsaved-texts'
+import { useKeptDramaChanges } from './kept-drama-changes'
 
 /** What the screen shows, in all of its steps. */
 export interface DramaEditorView {
@@ -41,6 +41,7 @@ export type DramaEditor = ReturnType<typeof useDramaEditor>
 export function useDramaEditor(assetId: string) {
   const core = createDramaEditorCore(assetId)
   const { state } = core
+  useKeptDramaChanges(core)
   const picker = useImagePicker()
   const reading = createEditorReading(core)
   const points = usePointsConfirmation()
@@ -60,8 +61,6 @@ export function useDramaEditor(assetId: string) {
   })
   onScopeDispose(() => {
     stopListening()
-    const scope = core.pendingScope()
-    if (scope && state.isUnconfirmed) keepUnsavedTexts(scope, state)
     core.end()
   })
 

@@ -1,6 +1,5 @@
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { readUntil } from '@/lib/read-until'
-import { resolveReleasePreset } from '../../release-presets'
 import { fetchOwnedDrama } from '../drama-service'
 import {
   hasPendingDramaOperation,
@@ -9,7 +8,7 @@ import {
   settlePendingDramaOperation,
 } from '../pending-drama-operation'
 import type { DramaEditorCore } from './drama-editor-core'
-import { takeUnsavedTexts } from './unsaved-texts'
+import { keptDramaChanges, textsOf } from './kept-drama-changes'
 
 export type EditorReading = ReturnType<typeof createEditorReading>
 
@@ -22,10 +21,7 @@ const anything: Shows = () => true
 export function createEditorReading(core: DramaEditorCore) {
   const { state } = core
 
-  function adopt(drama: DramaWorkDetail): void {
-    const { draftTitle: title, draftDescription: description } = drama
-    Object.assign(state, { drama, title, description, releasePreset: resolveReleasePreset(drama) })
-  }
+  const adopt = (drama: DramaWorkDetail): void => void Object.assign(state, { drama, ...textsOf(drama) })
 
   /** The drama tells what became of a change whose answer was lost. */
   function settle(drama: DramaWorkDetail): void {
@@ -84,14 +80,19 @@ export function createEditorReading(core: DramaEditorCore) {
     return true
   }
 
+  function takeUpChanges(drama: DramaWorkDetail): void {
+    const { values, hasOverlap } = keptDramaChanges.takeUp(textsOf(drama), core.assetId)
+    Object.assign(state, values)
+    if (hasOverlap) core.notify('视频资料已在其他位置更新，你的修改已保留，请核对后保存')
+  }
+
   async function open(): Promise<void> {
     const isCurrent = core.capture()
     state.isLoading = true
     state.message = null
     await adoptLatest()
     if (!isCurrent()) return
-    const scope = core.pendingScope()
-    if (scope && state.drama) Object.assign(state, takeUnsavedTexts(scope, state.drama))
+    if (state.drama && !core.isLocked()) takeUpChanges(state.drama)
     state.isLoading = false
   }
 

@@ -140,7 +140,7 @@ it.each<[string, () => FeedReply, object, string | undefined]>([
   expect(page.editor.view.value.title).toBe(title)
 })
 
-it('has the words again of a save that never arrived, once that is known', async () => {
+it('has the words again of a save that never arrived, until they are saved', async () => {
   app.server.answers[`PATCH ${DRAMA}/metadata`] = () => ({ status: 504, error: 'gone' })
   const page = await open()
   page.editor.type({ title })
@@ -149,7 +149,24 @@ it('has the words again of a save that never arrived, once that is known', async
   clearPendingDramaOperation({ accountId: 'lin', assetId: 'd1' })
   expect((await open()).editor.view.value).toMatchObject({ title, saveDisabled: false })
   closePageSetups()
-  expect((await open()).editor.view.value.title).toBe('红伞')
+  change({ summary: description })
+  expect((await open()).editor.view.value).toMatchObject({ title, description })
+  expect(app.toast()).toBeUndefined()
+  closePageSetups()
+  change({ title: '绿伞' })
+  const last = await open()
+  expect([last.editor.view.value.title, app.toast()]).toEqual([
+    title,
+    '视频资料已在其他位置更新，你的修改已保留，请核对后保存',
+  ])
+  app.server.answers[`PATCH ${DRAMA}/metadata`] = () => {
+    change({ title })
+    return { data: { revision: drama.metadataRevision } }
+  }
+  await last.run(last.editor.saving.save)
+  closePageSetups()
+  change({ title: '绿伞' })
+  expect((await open()).editor.view.value.title).toBe('绿伞')
 })
 
 it('says why a submission was refused, and locks nothing', async () => {
