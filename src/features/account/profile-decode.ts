@@ -6,8 +6,8 @@ import { filledTrimmed, lenient, listOrEmpty, nonEmpty, textIfGiven } from '@/li
 const asText = v.pipe(v.union([v.string(), v.number()]), v.transform(String))
 const count = v.fallback(v.number(), 0)
 
-const genderSchema = v.picklist(['female', 'male', 'unspecified'])
-const educationSchema = v.object({
+export const genderSchema = v.picklist(['female', 'male', 'unspecified'])
+export const educationSchema = v.object({
   stage: v.picklist(['primary', 'middle', 'high', 'university', 'other']),
   schoolName: v.pipe(asText, v.trim(), v.nonEmpty()),
 })

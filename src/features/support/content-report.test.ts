@@ -32,7 +32,10 @@ function openReport(conversationId = `r1/c${++comments}`) {
 }
 
 beforeEach(() => getAccountState().login('ana'))
-afterEach(() => getAccountState().logout())
+afterEach(() => {
+  getAccountState().logout()
+  window.localStorage.clear()
+})
 
 it('says what is missing, and keeps the form open', async () => {
   const { form, send, server, isLocked } = openReport()
@@ -113,7 +116,7 @@ it('keeps what was typed for the same target only', async () => {
   expect(form.explanation).toBe('')
 })
 
-it('forgets everything when the session ends', async () => {
+it('shows nothing any more when the session ends, and has it again for the same person', async () => {
   getConsumerSession().setSession({ accessToken: 'a' })
   const { form, send, server, events } = openReport('r1/ended')
   server.answer = lost
@@ -121,5 +124,9 @@ it('forgets everything when the session ends', async () => {
   await send()
   getConsumerSession().emitInvalidated('refresh_failed')
   expect([form.explanation, form.request, events]).toEqual(['', null, ['close']])
-  expect(openReport('r1/ended').form.request).toBeNull()
+  await nextTick()
+  getAccountState().login('ben')
+  expect(openReport('r1/ended').form).toMatchObject({ explanation: '', request: null })
+  getAccountState().login('ana')
+  expect(openReport('r1/ended').form).toMatchObject({ explanation: '辱骂', request: server.sent[0] })
 })

@@ -17,23 +17,15 @@ import {
   type SupportTicket,
   type SupportTicketDetail,
   type SupportTicketPage,
-  type TicketCategory,
+  type SupportTicketRequest,
 } from './support-records'
+
+export type { SupportTicketRequest }
 
 export const SUPPORT_TICKET_TEXT_LIMIT = 500
 export const SUPPORT_REPORT_TEXT_LIMIT = 4000
 const FAQ_TTL_MS = 86_400_000
 const TICKETS = '/api/v1/support/tickets'
-
-export interface SupportTicketRequest {
-  category: TicketCategory
-  description: string
-  contact?: string
-  /** The uploaded screenshot. */
-  mediaId?: string | null
-  /** Made once for each ticket and sent again with every retry. */
-  idempotencyKey: string
-}
 
 export interface TicketListQuery {
   afterCursor?: number

@@ -46,6 +46,18 @@ const ticketFields = {
 export const supportTicketSchema = v.object(ticketFields, 'ticket_missing_record')
 export type SupportTicket = v.InferOutput<typeof supportTicketSchema>
 
+/** What somebody asks the support for. */
+export const ticketRequestSchema = v.object({
+  category: v.picklist(TICKET_CATEGORY_ORDER),
+  description: v.string(),
+  contact: v.optional(v.string()),
+  /** The uploaded screenshot. */
+  mediaId: v.nullish(v.string()),
+  /** Made once for each ticket and sent again with every retry. */
+  idempotencyKey: v.string(),
+})
+export type SupportTicketRequest = v.InferOutput<typeof ticketRequestSchema>
+
 export const ticketPageSchema = v.object(
   { items: v.array(supportTicketSchema, 'ticket_page_malformed'), nextCursor: lenientOrNull(v.number()) },
   'ticket_page_malformed',

@@ -3,7 +3,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import type { ImagePickFailure } from '@/features/images/validate-picked-images'
 import { randomHex } from '@/platform/random'
-import { findPendingReport, keepPendingReport } from './pending-reports'
+import { keptReports } from './kept-reports'
 import { buildReportDescription } from './report-description'
 import { submitTicket, type SupportTicketRequest } from './support-client'
 import type { ReportSource } from './support-records'
@@ -63,13 +63,12 @@ export function useContentReport(options: ContentReportOptions) {
     const hasChanged = key !== targetKey
     if (hasChanged) abandonAnswers()
     if (!getAccountState().getAccountId()) return
-    const pending = findPendingReport(key)
-    if (pending) {
-      const { request, ...typed } = pending
+    const kept = keptReports.read(key)
+    if (kept?.request) {
       const message = '上次举报的提交结果尚未确认，请重试确认原举报。'
-      Object.assign(form, emptyForm(), typed, { request, mediaId: request.mediaId ?? null, message, source })
+      Object.assign(form, emptyForm(), kept, { mediaId: kept.request.mediaId ?? null, message, source })
     } else if (hasChanged || form.ticketId) {
-      Object.assign(form, emptyForm(), { source })
+      Object.assign(form, emptyForm(), kept, { source })
     }
     targetKey = key
   }
@@ -112,6 +111,21 @@ export function useContentReport(options: ContentReportOptions) {
     })
   }
 
+  const keepWords = (): void => {
+    const { reasonIndex, explanation, request } = form
+    if (explanation) keptReports.keep({ reasonIndex, explanation, request }, targetKey)
+    else keptReports.forget(targetKey)
+  }
+
+  /** Throws a text for the user when another report on this target is still open. */
+  function noteRequest({ idempotencyKey }: SupportTicketRequest): () => void {
+    if (!getAccountState().getAccountId()) throw new Error('登录状态未就绪，请重新登录')
+    const open = keptReports.read(targetKey)?.request
+    if (open && open.idempotencyKey !== idempotencyKey) throw new Error('请先确认上一条举报的提交结果')
+    keepWords()
+    return keptReports.beginSending(targetKey)
+  }
+
   async function send(): Promise<void> {
     if (isBusy.value || form.ticketId) return
     if (form.screenshotPath && !form.mediaId) {
@@ -122,10 +136,9 @@ export function useContentReport(options: ContentReportOptions) {
     const current = generation
     try {
       form.request ??= buildRequest()
-      const { request, reasonIndex, explanation, screenshotPath } = form
-      const settle = keepPendingReport(targetKey, { request, reasonIndex, explanation, screenshotPath })
+      const settle = noteRequest(form.request)
       form.isSubmitting = true
-      const result = await submit(request)
+      const result = await submit(form.request)
       // Nobody has seen this answer, so the same report is offered once more when its target is opened again.
       if (current !== generation) return
       const isRefused = !result.ok && result.kind !== 'unknown'
@@ -143,6 +156,12 @@ export function useContentReport(options: ContentReportOptions) {
   }
 
   watch(target, openTarget, { immediate: true })
+  watch(
+    () => [form.reasonIndex, form.explanation, form.request],
+    () => {
+      if (targetKey && !form.ticketId) keepWords()
+    },
+  )
   // What was missing is being written. A picture that failed is still missing, and a report that was sent stays as it is.
   watch(
     () => form.explanation,
@@ -153,6 +172,8 @@ export function useContentReport(options: ContentReportOptions) {
   const stopListening = getConsumerSession().subscribe(({ type }) => {
     if (type !== 'session_invalidated') return
     abandonAnswers()
+    // What was written waits for its writer.
+    targetKey = ''
     Object.assign(form, emptyForm())
     close()
   })

@@ -1,5 +1,12 @@
+import * as v from 'valibot'
+import { createKeptChanges } from '@/features/account/kept-changes'
 import type { ConsumerProfile } from '@/features/account/consumer-profile'
-import type { ProfileEducation, ProfileGender } from '@/features/account/profile-decode'
+import {
+  educationSchema,
+  genderSchema,
+  type ProfileEducation,
+  type ProfileGender,
+} from '@/features/account/profile-decode'
 import type { ProfileChanges } from './save-profile'
 
 export interface ProfileEducationEntry extends ProfileEducation {
@@ -42,6 +49,39 @@ export function draftOfProfile(profile: ConsumerProfile): ProfileDraft {
   const { defaultNickname: displayName, bio, gender, birthday, region, regionCodes, tags } = profile
   const education = profile.education.map(({ stage, schoolName }) => createEducationEntry(stage, schoolName))
   return { displayName, bio, gender, birthday, region, regionCodes, education, tags }
+}
+
+/** As it is kept: the rows are named anew each time. */
+const writtenSchema = v.object({
+  displayName: v.string(),
+  bio: v.string(),
+  gender: v.union([genderSchema, v.literal('')]),
+  birthday: v.string(),
+  region: v.string(),
+  regionCodes: v.array(v.string()),
+  education: v.array(v.object({ stage: educationSchema.entries.stage, schoolName: v.string() })),
+  tags: v.array(v.string()),
+})
+type WrittenProfile = v.InferOutput<typeof writtenSchema>
+const keptProfile = createKeptChanges<WrittenProfile>('profile', writtenSchema)
+
+const writtenOf = ({ regionCodes, education, tags, ...texts }: ProfileDraft): WrittenProfile => ({
+  ...texts,
+  regionCodes: [...regionCodes],
+  education: education.map(({ stage, schoolName }) => ({ stage, schoolName })),
+  tags: [...tags],
+})
+
+export const keepProfileChanges = (draft: ProfileDraft, profile: ConsumerProfile): void =>
+  keptProfile.keep(writtenOf(draft), writtenOf(draftOfProfile(profile)))
+
+export const forgetProfileChanges = (): void => keptProfile.forget()
+
+/** What its owner was changing when the app was closed, or their session ended. */
+export function takeUpProfileChanges(profile: ConsumerProfile) {
+  const { values, ...facts } = keptProfile.takeUp(writtenOf(draftOfProfile(profile)))
+  const education = values.education.map(({ stage, schoolName }) => createEducationEntry(stage, schoolName))
+  return { ...facts, draft: { ...values, education } satisfies ProfileDraft }
 }
 
 export function changesOfDraft(draft: ProfileDraft): ProfileChanges {

@@ -12,12 +12,21 @@ import { showToast } from '@/platform/messages'
 import { goBackOr, openPage, relaunchPage, usePage } from '@/platform/page-host'
 import { findDraftFault } from './draft-fault'
 import { readToday } from './fields/birthday'
-import { changesOfDraft, draftOfProfile, EMPTY_PROFILE_DRAFT, type ProfileDraft } from './profile-draft'
+import {
+  changesOfDraft,
+  draftOfProfile,
+  EMPTY_PROFILE_DRAFT,
+  forgetProfileChanges,
+  keepProfileChanges,
+  takeUpProfileChanges,
+  type ProfileDraft,
+} from './profile-draft'
 import { saveProfileDraft, type PickedPictures, type ProfilePicture } from './save-profile-draft'
 
 const OWN_PAGE = '/pages/me/profile-edit'
 const NOTHING_PICKED: PickedPictures = { avatar: '', cover: '' }
-const keptChanges = createRememberedWords<{ draft: ProfileDraft; picked: PickedPictures }>()
+/** Their addresses end with the app. */
+const keptPictures = createRememberedWords<PickedPictures>()
 
 /** One's own profile while it is changed. A page that was opened for the cover saves nothing else. */
 export function useProfileEditor() {
@@ -39,12 +48,18 @@ export function useProfileEditor() {
   let isAlive = true
   const place = isForCover ? 'cover' : 'all'
   watch([draft, picked], () => {
-    if (hasChanges.value) keptChanges.keep({ draft: draft.value, picked: picked.value }, place)
+    if (!hasChanges.value || !profile.value) return
+    keptPictures.keep(picked.value, place)
+    if (!isForCover) keepProfileChanges(draft.value, profile.value)
   })
+  function forgetChanges(): void {
+    keptPictures.forget(place)
+    if (!isForCover) forgetProfileChanges()
+  }
   onScopeDispose(() => {
     isAlive = false
     // Leaving the editor drops the changes. When the session has ended, nobody is signed in here, and they stay.
-    keptChanges.forget(place)
+    forgetChanges()
   })
 
   const captureSession = (): (() => boolean) => whileSame(captureSessionCurrency(), () => isAlive)
@@ -63,10 +78,14 @@ export function useProfileEditor() {
     status.value = result.ok ? 'ready' : 'failed'
     if (!result.ok) return void (loadError.value = result.message)
     profile.value = result.data
-    const changes = keptChanges.read(place)
-    draft.value = changes?.draft ?? draftOfProfile(result.data)
-    picked.value = changes?.picked ?? NOTHING_PICKED
-    hasChanges.value = changes !== undefined
+    picked.value = keptPictures.read(place) ?? NOTHING_PICKED
+    hasChanges.value = picked.value !== NOTHING_PICKED
+    if (isForCover) return void (draft.value = draftOfProfile(result.data))
+    const written = takeUpProfileChanges(result.data)
+    draft.value = written.draft
+    hasChanges.value ||= written.hasChanges
+    if (written.hasOverlap)
+      showToast({ text: '个人信息已在其他位置更新，你的修改已保留，请核对后保存', durationMs: 3500 })
   }
 
   async function refreshCover(): Promise<void> {
@@ -142,7 +161,7 @@ export function useProfileEditor() {
     if (!result) return
     if (!result.ok) return void showToast({ text: result.message, durationMs: 3500 })
     hasChanges.value = false
-    keptChanges.forget(place)
+    forgetChanges()
     showToast({ text: isForCover ? '主页背景已更新' : '个人信息已更新' })
     leave()
   }

@@ -1,6 +1,6 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { signOut } from '../../../../tests/support/account-app'
+import { clearLocalAccountData } from '@/features/settings/clear-local-account-data'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { feedbackReceipts, useFeedbackForm } from './use-feedback-form'
@@ -54,7 +54,7 @@ it('keeps a long story while its page is left, but not over a sign-out', async (
   openForm()
   await flushPromises()
   closePageSetups()
-  signOut()
+  await clearLocalAccountData()
   await phone.signInAs('xiaoman')
   expect(openAgain().form.description).toBe('')
 })

@@ -1,14 +1,15 @@
 import { computed, reactive, watch } from 'vue'
+import * as v from 'valibot'
 import { getAccountState } from '@/features/account/account-state'
-import { createRememberedWords } from '@/features/account/kept-words'
 import { createReceiptSlot } from '@/features/account/receipt-slot'
 import { usePageVisit } from '@/features/account/page-visit'
 import { readSessionOwner } from '@/features/account/session-currency'
+import { useKeptWords } from '@/features/account/use-kept-words'
 import type { ImagePickFailure } from '@/features/images/validate-picked-images'
 import { codePointLength } from '@/lib/code-points'
 import { randomBase36 } from '@/platform/random'
-import { submitTicket, SUPPORT_TICKET_TEXT_LIMIT, type SupportTicketRequest } from '../support-client'
-import { TICKET_CATEGORY_ORDER } from '../support-records'
+import { submitTicket, SUPPORT_TICKET_TEXT_LIMIT } from '../support-client'
+import { TICKET_CATEGORY_ORDER, ticketRequestSchema } from '../support-records'
 import { uploadTicketScreenshot } from '../upload-ticket-screenshot'
 
 /** Lets the page behind the form say once that a ticket was filed. */
@@ -24,39 +25,39 @@ const NO_SCREENSHOT = { path: '', mediaId: null as string | null, status: 'idle'
   message: string
 }
 
-interface FeedbackWords {
-  categoryIndex: number
-  description: string
-  contact: string
-  request: SupportTicketRequest | null
-}
-
-/** A long story isn't told twice, whether the page was left or the session has ended. */
-const keptFeedback = createRememberedWords<FeedbackWords>()
+const feedbackSchema = v.object({
+  categoryIndex: v.number(),
+  description: v.string(),
+  contact: v.string(),
+  /** Sent, and not answered yet. Also after the app was closed, the same ticket is sent again. */
+  request: v.nullable(ticketRequestSchema),
+})
+type FeedbackWords = v.InferOutput<typeof feedbackSchema>
+const NO_WORDS: FeedbackWords = { categoryIndex: 0, description: '', contact: '', request: null }
 
 /**
  * What somebody tells the support. From the first try on one and the same ticket is sent, until the server has taken or refused it.
  */
 export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey: string }) => void) {
+  const kept = useKeptWords('feedback', feedbackSchema, NO_WORDS)
   const form = reactive({
-    categoryIndex: 0,
-    description: '',
-    contact: '',
+    ...kept.value,
     screenshot: { ...NO_SCREENSHOT },
     message: '',
     isSubmitting: false,
     ticketId: '',
-    request: null as SupportTicketRequest | null,
-    ...keptFeedback.read(),
   })
   watch(
     (): FeedbackWords => {
       const { categoryIndex, description, contact, request } = form
       return { categoryIndex, description, contact, request }
     },
-    (words) => form.ticketId || keptFeedback.keep(words),
+    (words) => void (form.ticketId || (kept.value = words)),
+    { flush: 'sync' },
   )
-  const visit = usePageVisit(() => Object.assign(form, { request: null, ticketId: '', isSubmitting: false }))
+  // Somebody else has theirs.
+  watch(kept, (words) => void (form.ticketId || Object.assign(form, words)), { flush: 'sync' })
+  const visit = usePageVisit(() => Object.assign(form, { ticketId: '', isSubmitting: false }))
   const isLocked = computed(() => form.isSubmitting || form.request !== null || form.ticketId !== '')
 
   async function attachScreenshot(path: string): Promise<void> {
@@ -97,6 +98,7 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
     }
     const isSameOwner = visit.capture()
     const owner = readSessionOwner()
+    const forgetWords = kept.beginSending()
     form.isSubmitting = true
     const result = await submitTicket(form.request)
     if (owner !== readSessionOwner()) return
@@ -113,7 +115,7 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
       return
     }
     form.ticketId = ticketId
-    keptFeedback.forget()
+    forgetWords()
     // People who have left the page aren't called back: the form says it when they return.
     if (isSameOwner()) filed({ ticketId, receiptKey })
   }
