@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { readSessionOwner, subscribeSessionChanges } from '@/features/account/session-currency'
 import { useAdmission } from '@/features/account/use-admission'
+import { useKeptText } from '@/features/account/use-kept-words'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { onHide, onShow, onUnload, type PageRecord } from '@/platform/page-host'
 import { createCastReviewClient, INITIAL_CAST_REVIEW } from './review-client'
@@ -11,7 +12,8 @@ import { reviewContextOf, reviewStatusLabel, SAMPLE_REVIEW } from './review-text
 /** The page on which an author decides who acts in a promo video. Call it in the page's setup. */
 export function useCastReviewPage() {
   const state = shallowRef({ ...INITIAL_CAST_REVIEW, loading: true })
-  const reason = ref('')
+  const invitation = ref('')
+  const reason = useKeptText('cast-review', () => invitation.value)
   const isSample = ref(false)
   let client: ReturnType<typeof createCastReviewClient> | undefined
   let isHidden = false
@@ -24,6 +26,7 @@ export function useCastReviewPage() {
       return
     }
     scope = readSessionOwner()
+    invitation.value = invitationId ?? inviteId
     const ids = { assetId, invitationId: invitationId ?? inviteId }
     client = createCastReviewClient({ ...ids, changed: (next) => void (state.value = next) })
     void client.load()
@@ -37,9 +40,12 @@ export function useCastReviewPage() {
   /** What came of it stands with the person, who may be out of sight. */
   async function decide(action: CastReviewAction): Promise<void> {
     const before = state.value.item?.creatorReviewState
+    const forgetReason = reason.beginSending()
     await client?.submit(action, reason.value)
     const { item } = state.value
-    if (item && item.creatorReviewState !== before) showScopedToast(reviewStatusLabel(item), () => !isHidden)
+    if (!item || item.creatorReviewState === before) return
+    forgetReason()
+    showScopedToast(reviewStatusLabel(item), () => !isHidden)
   }
 
   const isAdmitted = useAdmission(begin)

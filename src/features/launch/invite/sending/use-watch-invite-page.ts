@@ -1,5 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { useKeptText } from '@/features/account/use-kept-words'
 import { codePointLength, cutToLength } from '@/lib/code-points'
 import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { createLatestRequestRunner } from '@/lib/latest-request'
@@ -30,8 +31,8 @@ export function useWatchInvitePage() {
   const isReservationCountKnown = ref(false)
   const tier = ref<InvitationTier>('family')
   const guestName = ref('')
-  /** Nothing: the usual text is sent. */
-  const typed = ref('')
+  /** Nothing: the usual text is sent. It is there again for the next friend, also on another day. */
+  const typed = useKeptText('premiere-invitation', () => premiereId)
   const isLoading = ref(premiereId !== '')
   const isReady = ref(false)
 
@@ -61,7 +62,6 @@ export function useWatchInvitePage() {
 
   function forget(): void {
     facts.value = UNKNOWN
-    typed.value = ''
     isReady.value = false
     isLoading.value = premiereId !== ''
   }
