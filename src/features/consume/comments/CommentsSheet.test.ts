@@ -39,6 +39,7 @@ beforeEach(() => {
 afterEach(() => {
   sheet.close()
   signOut()
+  window.localStorage.clear()
 })
 
 it('reads the comments anew each time it opens, and drops what comes too late', async () => {

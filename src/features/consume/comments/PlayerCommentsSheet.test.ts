@@ -51,6 +51,7 @@ afterEach(() => {
   sheet.close()
   signOut()
   vi.useRealTimers()
+  window.localStorage.clear()
 })
 
 it('shows the same list again for a minute, and a new one after that or after a comment', async () => {
@@ -93,6 +94,25 @@ it('keeps what was written while it is closed', async () => {
   await sheet.set({ releaseId: 'r2' })
   await flushPromises()
   expect(sheet.composer()).toBe('说点什么…')
+})
+
+it('has what was written to each person again after the app was closed, until it is sent', async () => {
+  await open()
+  await sheet.tap('写评论')
+  await sheet.write('给大家')
+  await sheet.tap('回复人a')
+  await sheet.write('给 A')
+  sheet.close()
+  await open()
+  await sheet.tap('写评论')
+  expect(sheet.page.get('textarea').element.value).toBe('给大家')
+  await sheet.tap('回复人a')
+  expect(sheet.page.get('textarea').element.value).toBe('给 A')
+  await send('给 A')
+  sheet.close()
+  await open()
+  await sheet.tap('回复人a')
+  expect(sheet.page.get('textarea').element.value).toBe('')
 })
 
 it('reads on at the end of the list until a page fails', async () => {

@@ -11,6 +11,8 @@ export interface CommentsShellProps {
   visible: boolean
   /** Drafts are kept as long as it is true; as long as the sheet is visible when nothing is said. */
   draftOpen?: boolean
+  /** The work that is talked about. Without one nothing that is written outlives the sheet. */
+  releaseId?: string
   /** Grows with every press on back that its owner has taken. */
   backRequest?: number
   title: string

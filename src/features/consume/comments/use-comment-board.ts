@@ -7,6 +7,7 @@ import { mergeComments, prependFocusItem } from './comment-lists'
 import type { CommentItem } from './comment-records'
 import type { AnsweredComment } from './comment-row'
 import { createCommentSender } from './comment-sender'
+import { commentPlace, keptComments } from './kept-comments'
 import { listComments } from './comment-service'
 import { COMMENT_PAGE_SIZE, createCommentThreads } from './comment-threads'
 import { useFocusCommentLocator } from './focus-comment-locator'
@@ -137,9 +138,11 @@ export function useCommentBoard(subject: () => BoardSubject) {
   async function send(text: string): Promise<{ target: AnsweredComment | null } | undefined> {
     const started = scope
     const target = replyTarget.value
+    const forgetDraft = keptComments.beginSending(commentPlace(releaseId(), target?.id))
     isSending.value = true
     const result = await sendComment({ releaseId: releaseId(), body: text.trim(), kind: 'basic', parentId: target?.id })
     isSending.value = false
+    if (result.ok) forgetDraft()
     if (started !== scope) return undefined
     if (!result.ok) return void showToast({ text: result.error.message })
     finishDraft(target)

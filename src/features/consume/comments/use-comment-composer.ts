@@ -8,6 +8,8 @@ export interface ComposerOwner {
   allowsNative(): boolean
   isShown(): boolean
   replyTarget(): AnsweredComment | null | undefined
+  /** The work that is talked about. Without one nothing outlives the composer. */
+  releaseId?(): string
   isSending(): boolean
   resetRevision(): number
   clearedDraft(): ClearedDraft | null | undefined
@@ -39,6 +41,7 @@ export function useCommentComposer(owner: ComposerOwner) {
   useCommentDrafts({
     draft,
     target,
+    releaseId: () => owner.releaseId?.() ?? '',
     resetRevision,
     clearedDraft,
     isOpen: () => owner.keepsDrafts(input.enabled.value),

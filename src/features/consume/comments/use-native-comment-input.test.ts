@@ -59,6 +59,7 @@ afterEach(() => {
   sheet.close()
   signOut()
   delete window.tavloShell
+  window.localStorage.clear()
 })
 
 it("writes to each person in the phone's own field, and hears nothing that is old", async () => {

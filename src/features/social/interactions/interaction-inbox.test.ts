@@ -125,7 +125,7 @@ it('opens one conversation, however often it is asked for', async () => {
   expect(phone.sent.filter((call) => call === 'POST /api/v1/conversations')).toHaveLength(1)
 })
 
-it('asks to sign in when the server no longer answers, and leaves nothing to the next user', async () => {
+it('asks to sign in when the server no longer answers, and lets a reply wait for its writer', async () => {
   const { lists, rows, reply, actions, settled } = await open()
   actions.reply(find(rows(), 'comment'))
   reply.draft.value = '只给他看'
@@ -139,5 +139,5 @@ it('asks to sign in when the server no longer answers, and leaves nothing to the
   await settled()
   expect([lists.isSignedOut.value, reply.target.value, rows().length > 0]).toEqual([false, null, true])
   actions.reply(find(rows(), 'comment'))
-  expect(reply.draft.value).toBe('')
+  expect(reply.draft.value).toBe('只给他看')
 })

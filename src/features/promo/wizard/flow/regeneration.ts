@@ -96,6 +96,7 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
     if (sheets.isPersonHidden) {
       const isLost = !hasBegun && finished === parts.personRuns.finished()
       if (isLost) showToast({ text: persons.error || '人物生成未完成，请重试' })
+      else done()
     } else if (hasBegun) done()
     else return
     persons.close()
