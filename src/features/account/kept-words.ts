@@ -90,7 +90,7 @@ export function forgetOldWords(): void {
   for (const key of steadyStorage.keys()) if (key.startsWith(PREFIX) && !readNote(key)) steadyStorage.remove(key)
 }
 
-/** The same in memory, for what isn't written to the phone yet. It goes once its owner signs out. */
+/** The same in memory, for what ends with the app, such as chosen pictures. It goes once its owner signs out. */
 export function createRememberedWords<Words>(): Omit<KeptWords<Words>, 'places' | 'beginSending'> {
   const account = getAccountState()
   const kept = new Map<string, Words>()

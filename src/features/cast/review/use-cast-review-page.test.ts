@@ -56,6 +56,15 @@ it('gives a photo up while the page is hidden, and asks for it again when it is 
   expect(result.state.value.preview?.token).not.toBe(first)
 })
 
+it('has the reason again that was being written, for this actor', async () => {
+  const { result } = await openReview()
+  result.reason.value = '照片太暗'
+  closePageSetups()
+  expect((await openReview()).result.reason.value).toBe('照片太暗')
+  const other = openPageSetup(useCastReviewPage, { assetId: 'film', inviteId: 'i2' })
+  expect(other.result.reason.value).toBe('')
+})
+
 it('shows nothing more once somebody else is signed in', async () => {
   const { result } = await openReview()
   enter('friend')

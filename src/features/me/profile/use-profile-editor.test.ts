@@ -5,11 +5,15 @@ import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
 import { openOwnPhone, type OwnPhone } from '../../../../tests/support/own-phone'
 import { useDraftPreview } from './preview/use-draft-preview'
+import { draftOfProfile, keepProfileChanges } from './profile-draft'
 import { useProfileEditor } from './use-profile-editor'
 
 let phone: OwnPhone
 beforeEach(async () => void (phone = await openOwnPhone()))
-afterEach(() => phone.close())
+afterEach(() => {
+  phone.close()
+  window.localStorage.clear()
+})
 
 async function openEditor(options?: Record<string, string>) {
   const { result: editor, show } = phone.open(() => {
@@ -72,6 +76,19 @@ it('has the changes again after the session has ended by itself, and drops them 
   expect([again.result.draft.value.displayName, again.result.hasChanges.value]).toEqual(['晚晚', true])
   again.close()
   expect((await open()).result.hasChanges.value).toBe(false)
+})
+
+it('has the changes again after the app was closed, beside what was changed elsewhere', async () => {
+  const closed = await openEditor()
+  closed.edit({ ...closed.draft.value, bio: '写到一半' })
+  await flushPromises()
+  const elsewhere = await openEditor()
+  elsewhere.edit({ ...draftOfProfile(elsewhere.profile.value!), displayName: '晚晚', bio: '别处写的' })
+  await elsewhere.save()
+  keepProfileChanges(closed.draft.value, closed.profile.value!)
+  const again = await openEditor()
+  expect(again.draft.value).toMatchObject({ displayName: '晚晚', bio: '写到一半' })
+  expect(said()).toBe('个人信息已在其他位置更新，你的修改已保留，请核对后保存')
 })
 
 it('shows strangers’ counts beside the draft, asks once, and ends with the session', async () => {
