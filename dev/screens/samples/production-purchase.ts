@@ -88,7 +88,7 @@ export default {
         choosing: { ...none, sources, hasMoreSources: true },
         empty: none,
         failed: { ...none, canRetry: true, errorMessage: '暂时无法读取可承制的故事，请重试。' },
-        unpaid: { ...stopped, errorMessage: '支付结果暂未确认，请查询订单状态。' },
+        unpaid: { ...stopped, unclear: true, errorMessage: '支付结果暂未确认，请查询订单状态。' },
         expired: { ...stopped, canPay: false, quoteExpired: true, errorMessage: '本单使用的赞助已到期，请重新报价。' },
         pending: { ...stopped, pendingOrder: true, errorMessage: '已找回上次提交的承制订单，请查看订单状态。' },
         readOnly: {

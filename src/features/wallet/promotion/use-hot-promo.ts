@@ -183,6 +183,8 @@ export function useHotPromo() {
       if (work.value) return ''
       return state.works.length > 0 ? '请选择一部已发布的视频。' : '请先发布一部视频，再为作品购买助推。'
     }),
+    /** The loudest button leads to the order then. */
+    isUnclear: computed(() => attempt.orderId !== '' && (attempt.isUnknown || attempt.error === UNCLEAR)),
     inspectOrder: (): void => void (attempt.orderId && !attempt.isPaying && openOrder()),
     select(packageId: string): void {
       if (!isLocked.value && packageId !== state.packageId) choose(() => offers.select(packageId))

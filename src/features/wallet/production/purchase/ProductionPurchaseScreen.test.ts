@@ -61,7 +61,7 @@ it("doesn't tell of another version than the one that is filmed", () => {
 })
 
 it.each([
-  ['unpaid', ['查看订单状态', '立即购买']],
+  ['unpaid', ['立即购买', '查看订单状态']],
   ['expired', ['取消旧订单并重新报价', '查看订单状态', '立即购买']],
   ['pending', ['处理原订单']],
   ['readOnly', ['查看正式环境原订单', '查看沙箱原订单']],

@@ -191,7 +191,8 @@ export function createOrdering(
     if (payment.kind === 'access-lost') return core.startOver(payment.message)
     const isExpired = payment.kind === 'quote-expired'
     const isHalted = isExpired || payment.kind === 'price-changed'
-    core.hold({ id: payment.orderId ?? orderId, stage: isHalted ? 'halted' : 'made', isExpired })
+    const isUnclear = payment.kind === 'unknown-outcome'
+    core.hold({ id: payment.orderId ?? orderId, stage: isHalted ? 'halted' : 'made', isExpired, isUnclear })
     core.warn(payment.message)
   }
 

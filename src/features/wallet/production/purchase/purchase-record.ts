@@ -25,6 +25,8 @@ export interface HeldOrder {
   stage: OrderStage
   /** The sponsorship that lowered its price has changed or expired: the buyer has to cancel it and order anew. */
   isExpired: boolean
+  /** Nobody knows yet whether it is paid. */
+  isUnclear?: boolean
 }
 
 /** What the buyer wants, as the phone has noted it before the server was asked. */

@@ -60,6 +60,7 @@ export function describePurchase(state: State) {
     orderId: order?.id ?? '',
     pendingOrder: hasEarlierOrder(state) || isPaid,
     filming: order?.stage === 'filming' || isPaid,
+    unclear: order?.stage === 'made' && order.isUnclear === true,
     quoteExpired: order?.isExpired === true,
     readOnlyOrders: state.foundOrders,
     showSourcePicker: state.isRequestMissing,
