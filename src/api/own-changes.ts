@@ -18,4 +18,7 @@ export function noteOwnChange(path: string): void {
 }
 
 /** Whether a read may have to wait at all. */
-export const hasJustChanged = (): boolean => monotonicNowMs() - lastMs < copies.lagMs
+export function hasJustChanged(): boolean {
+  const sinceMs = monotonicNowMs() - lastMs
+  return sinceMs >= 0 && sinceMs < copies.lagMs
+}
