@@ -21,7 +21,7 @@ interface LobbyEntryOptions {
   visit: LobbyVisit
   facts: ShallowRef<LobbyFacts>
   ids: ParticipantIdCache
-  opening: Pick<LobbyOpening, 'serverMsAt' | 'setActive'>
+  opening: Pick<LobbyOpening, 'isCancelled' | 'serverMsAt' | 'setActive'>
 }
 
 type LaunchFailure = ReturnType<typeof launchFailure> & { status?: number }
@@ -104,6 +104,7 @@ export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptio
     const sentAtServerMs = opening.serverMsAt(sentAtMs)
     // Without the server's time nobody knows whether it came too early.
     if (sentAtServerMs === null) return askLater(readable(result, '检票失败，请稍后重试'))
+    if (opening.isCancelled()) return refusedWith('这场首映礼已取消')
     if (sentAtServerMs < opensAtMs) return askLater('还没到检票时间，到点会自动为你检票', opensAtMs - sentAtServerMs)
     return refusedWith(readable(result, '检票失败，请稍后重试'))
   }

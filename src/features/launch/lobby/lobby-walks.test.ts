@@ -87,6 +87,17 @@ it('rests while the doors stay closed for weeks', async () => {
   lobby.dispose()
 })
 
+it('promises no check-in for a premiere that was called off', async () => {
+  const { evening, ticket } = await openHall({ inSeconds: 86_400 })
+  evening.gathering = { threshold: 99, deadlineAtMs: Date.now() - 1, isCalledOff: true }
+  const lobby = useConferenceLobby()
+  lobby.load(evening.premiereId, ticket.ticketId)
+  lobby.setActive(true)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(lobby.message.value).toBe('这场首映礼已取消')
+  lobby.dispose()
+})
+
 it('lets nobody in too early, nor turns them away, on a phone whose clock is an hour fast', async () => {
   const { evening, ticket } = await openHall({ inSeconds: 45 * 60 }, undefined, 3_600_000)
   const lobby = useConferenceLobby()

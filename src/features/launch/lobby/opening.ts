@@ -83,6 +83,7 @@ export function createLobbyOpening(premiereId: string, isViewer: () => boolean) 
     /** Null as long as nothing was heard. */
     text: computed(() => state.value && (STATE_TEXTS[state.value] ?? countdownText(timing.value, clockMs.value))),
     refresh,
+    isCancelled: (): boolean => state.value === 'cancelled',
     /** The server's time at a moment of the monotonic clock; null as long as nothing was heard. A phone's date may be wrong. */
     serverMsAt(monotonicMs: number): number | null {
       const heard = timing.value
