@@ -72,7 +72,7 @@ it('asks for a cover again under its own key when the server has never heard of 
 
 it('tells the second of two phones that the story was changed on the first', async () => {
   const first = await openEditor()
-  const { page } = await openApp({ sameAs: first, as: 'heqingshan', path: EDITOR })
+  const { page } = await openApp({ meets: first, as: 'heqingshan', path: EDITOR })
   const second = editorOn(page)
   await second.title.fill('缝在棉袄里')
   await first.title.fill('车票的另一半')
