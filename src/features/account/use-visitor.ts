@@ -1,4 +1,4 @@
-import { onScopeDispose, readonly, ref } from 'vue'
+import { onScopeDispose, readonly, ref, watch } from 'vue'
 import { whileSame } from '@/lib/while-same'
 import { getAccountState } from './account-state'
 import { getConsumerLoginIdentity } from './login-identity'
@@ -8,6 +8,8 @@ import { captureSessionCurrency, subscribeSessionChanges } from './session-curre
 export interface VisitorPage {
   /** Reads again, in place: what stands stays until the answer is there. Not needed where everybody sees the same. */
   read?(): void
+  /** Something that the page has sent is under way. It reads again once that has ended. */
+  isBusy?(): boolean
   /** Somebody has left, or somebody else has come. Nothing that was theirs may stay. */
   forget(): void
 }
@@ -17,7 +19,7 @@ export interface VisitorPage {
  * back with the network. A guest who becomes known is nobody new, so nothing that they have typed or opened is forgotten. An
  * answer that was asked for before counts no more: `captureSessionCurrency` tells. Call it in a setup.
  */
-export function useVisitor({ read, forget }: VisitorPage) {
+export function useVisitor({ read, isBusy = () => false, forget }: VisitorPage) {
   const isKnown = ref(hasConsumerSession())
   let isSameSession = captureSessionCurrency()
   let person = readPerson()
@@ -46,9 +48,11 @@ export function useVisitor({ read, forget }: VisitorPage) {
 
   /** Several things change when somebody signs in. */
   function readOnce(): void {
+    if (!isReadPlanned || isBusy()) return
     isReadPlanned = false
     if (!isOver) read?.()
   }
+  watch(isBusy, readOnce)
 
   return {
     /** Somebody is signed in. */

@@ -122,6 +122,18 @@ it('leads a guest whom the invitation names to the sign-in, and knows them when 
   await vi.waitFor(() => expect(page.state).toMatchObject({ isSignInWanted: false, isLoading: false, notice: null }))
 })
 
+it('shows the invitation to somebody who comes while another person is answering it', async () => {
+  authorToken = ''
+  getConsumerSession().setSession(await signInOnPhone('linwan'))
+  const page = await open(useCastAcceptPage)
+  await order({ path: ALL, method: 'POST', does: 'answer-late', delayMs: 200 })
+  const answering = page.accept()
+  await vi.waitFor(() => expect(asked.at(-1)).toContain('/respond'))
+  getConsumerSession().setSession(await signInOnPhone('chenmo'))
+  await answering
+  await vi.waitFor(() => expect(page.state).toMatchObject({ isLoading: false, isBusy: false }))
+})
+
 it.each([
   ['accept', 'drop-request', 'pending', { notice: null, standing: null }],
   ['accept', 'drop-answer', 'accepted', { notice: ACCEPTED, standing: null }],

@@ -164,7 +164,8 @@ export function useCastAcceptPage() {
 
   onLoad(load)
   useVisitor({
-    read: () => void (state.isBusy || read()),
+    read: () => void read(),
+    isBusy: () => state.isBusy,
     forget: clear,
   })
   // The upload page lies above this one, or was left before it had an answer.

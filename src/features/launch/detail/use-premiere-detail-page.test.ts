@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
 import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
@@ -69,6 +70,15 @@ it('goes on with a tap although the app was hidden and shown again', async () =>
   show()
   await pass()
   expect([opened, toast()]).toEqual([['/pages/launch/conference-lobby'], undefined])
+})
+
+it('shows the premiere again when its viewer is signed out in the middle of a tap', async () => {
+  const { result } = await openDetail()
+  void result.act()
+  await pass(10)
+  getConsumerSession().clearSession()
+  await pass()
+  expect([result.detail.value !== null, result.actionPending.value]).toEqual([true, false])
 })
 
 it.each([

@@ -32,7 +32,8 @@ export function usePremiereDetailPage() {
   let generation = 0
 
   const visitor = useVisitor({
-    read: () => void (actionPending.value || load()),
+    read: () => void load(),
+    isBusy: () => actionPending.value,
     forget() {
       generation += 1
       runner.abort()
