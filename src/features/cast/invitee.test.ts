@@ -134,6 +134,16 @@ it('shows the invitation to somebody who comes while another person is answering
   await vi.waitFor(() => expect(page.state).toMatchObject({ isLoading: false, isBusy: false }))
 })
 
+it('says nothing of a file to whoever comes after the one who has picked it', async () => {
+  authorToken = ''
+  getConsumerSession().setSession(await signInOnPhone('linwan'))
+  const page = await acceptAndOpenUpload()
+  await page.selectVoice()
+  expect(page.state.notice?.text).toBe('已选择语音，可提交')
+  getConsumerSession().setSession(await signInOnPhone('chenmo'))
+  expect(page.state).toMatchObject({ selection: null, notice: null })
+})
+
 it.each([
   ['accept', 'drop-request', 'pending', { notice: null, standing: null }],
   ['accept', 'drop-answer', 'accepted', { notice: ACCEPTED, standing: null }],

@@ -187,6 +187,8 @@ export function useCastUploadPage() {
     // The link alone opens the invitation. Its answer may have been given up.
     read: () => void (invitation || state.isUploading || load()),
     forget() {
+      // Till now it spoke of the file.
+      if (state.selection) state.notice = null
       Object.assign(state, { selection: null, canSubmit: false })
       forgetKept()
     },
