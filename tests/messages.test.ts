@@ -62,7 +62,8 @@ it('lets two people share a work, talk about it, each word once, and meet to wat
   await chenmo.page.getByRole('button', { name: '开始播放' }).waitFor()
 })
 
-it('has six short messages on the screen at the tap, and once and in order on both phones, in a real network', async () => {
+/** Two people who have never written to each other, each in their talk. */
+async function openTalk() {
   const linwan = await openApp({ as: 'linwan', path: '/pages/social/messages', pose: { keyboard: 'touch' } })
   const chenmo = await openApp({ as: 'chenmo', meets: linwan, path: '/pages/social/messages' })
   for (const [phone, name] of [
@@ -72,6 +73,11 @@ it('has six short messages on the screen at the tap, and once and in order on bo
     await phone.page.getByRole('button', { name: `与${name}聊天` }).tap()
     await phone.page.getByText('还没有消息').waitFor()
   }
+  return { linwan, chenmo }
+}
+
+it('has six short messages on the screen at the tap, and once and in order on both phones, in a real network', async () => {
+  const { linwan, chenmo } = await openTalk()
   await linwan.service.call('PUT', '/dev/faults', { mood: 'real-life', seed: 7 })
   const words = ['明天七点', '老地方见', '记得带伞', '我请你喝热可可', '好', '别迟到']
   const field = linwan.page.getByLabel('消息内容')
@@ -89,15 +95,7 @@ it('has six short messages on the screen at the tap, and once and in order on bo
 })
 
 it('sends what was written without a network once the app is opened again, and shows it to nobody else who signs in there', async () => {
-  const linwan = await openApp({ as: 'linwan', path: '/pages/social/messages' })
-  const chenmo = await openApp({ as: 'chenmo', meets: linwan, path: '/pages/social/messages' })
-  for (const [phone, name] of [
-    [linwan, '陈默'],
-    [chenmo, '林晚'],
-  ] as const) {
-    await phone.page.getByRole('button', { name: `与${name}聊天` }).tap()
-    await phone.page.getByText('还没有消息').waitFor()
-  }
+  const { linwan, chenmo } = await openTalk()
   const address = new URL(linwan.page.url()).hash.slice(1)
   await linwan.context.setOffline(true)
   await say(linwan.page, '地铁里没信号')
