@@ -4,23 +4,26 @@ import { awaitedAccount, KNOWN_ACCOUNT_KEY } from './awaited-account'
 import type { ConsumerProfile } from './consumer-profile'
 import { getConsumerLoginIdentity } from './login-identity'
 
-interface KnownAccount {
+export interface KnownAccount {
+  userId: string
   name: string
   avatarUrl: string
 }
 
 export function keepKnownAccount({ userId, defaultNickname, avatarUrl }: ConsumerProfile): void {
   if (!__PHONE__ || getConsumerLoginIdentity()?.userId !== userId) return
-  steadyStorage.set(KNOWN_ACCOUNT_KEY, { name: defaultNickname, avatarUrl: avatarUrl ?? '' } satisfies KnownAccount)
+  const known: KnownAccount = { userId, name: defaultNickname.trim(), avatarUrl: avatarUrl?.trim() ?? '' }
+  steadyStorage.set(KNOWN_ACCOUNT_KEY, known)
 }
 
-function readKnownAccount(): KnownAccount {
-  const { name, avatarUrl } = steadyStorage.get<Partial<Record<keyof KnownAccount, unknown>>>(KNOWN_ACCOUNT_KEY) ?? {}
+/** What the phone knows of its owner before the server has told; empty texts when it knows nothing. */
+export function readKnownAccount(): KnownAccount {
+  const stored = steadyStorage.get<Partial<Record<keyof KnownAccount, unknown>>>(KNOWN_ACCOUNT_KEY) ?? {}
   const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-  return { name: text(name), avatarUrl: text(avatarUrl) }
+  return { userId: text(stored.userId), name: text(stored.name), avatarUrl: text(stored.avatarUrl) }
 }
 
-export type AwaitedPerson = KnownAccount & { isTrying: boolean }
+export type AwaitedPerson = Omit<KnownAccount, 'userId'> & { isTrying: boolean }
 
 /** For the screen that a guest would see otherwise. */
 export const useAwaitedPerson = () =>

@@ -4,6 +4,9 @@ import { openCreationPhone, type CreationPhone } from '../../../tests/support/cr
 import { FetchedRequest, startSeparateApp, type SeparateApp } from '../../../tests/support/separate-app'
 import { tellWholeStory } from '../../../tests/support/told-story'
 
+// Only there the talk tells what its steps have brought.
+vi.mock('@/features/create/tab/story/test-story-service', () => ({ isTestService: () => true }))
+
 const ROOT = '/api/v1/creation'
 const pages = { [CREATE_TAB]: () => import('./create-entry.vue') }
 const kept = new Map<string, string>()
@@ -32,6 +35,17 @@ afterEach(() => {
 })
 afterAll(() => void vi.resetModules())
 
+/** Starts the app again while nobody answers; gives the way to the answers. */
+async function restartUnanswered(): Promise<() => void> {
+  app?.close()
+  const carry = globalThis.fetch
+  let answer = (): void => undefined
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve))
+  await start()
+  vi.stubGlobal('fetch', (...call: Parameters<typeof fetch>) => isAnswered.then(() => carry(...call)))
+  return answer
+}
+
 it.each(['talk', 'buttons'] as const)(
   'shows a known talk at once with the contract that it ends with, which can be answered when the server has (%s)',
   async (road) => {
@@ -42,13 +56,7 @@ it.each(['talk', 'buttons'] as const)(
     await start()
     await vi.waitFor(() => expect(readEnd().contract).toBe('open'), 5000)
     const { rows } = readEnd()
-    app?.close()
-
-    const carry = globalThis.fetch
-    let answer = (): void => undefined
-    const isAnswered = new Promise<void>((resolve) => (answer = resolve))
-    await start()
-    vi.stubGlobal('fetch', (...call: Parameters<typeof fetch>) => isAnswered.then(() => carry(...call)))
+    const answer = await restartUnanswered()
     const seen: string[] = []
     await vi.waitFor(() => expect(readEnd()).toMatchObject({ contract: 'kept' }))
     // The greeting isn't kept.
@@ -60,3 +68,20 @@ it.each(['talk', 'buttons'] as const)(
     expect(seen).not.toContain('none')
   },
 )
+
+it('shows at once who speaks and what the steps have brought, also to a story that is gone through summary by summary', async () => {
+  teller = await openCreationPhone('buttons')
+  vi.stubGlobal('XMLHttpRequest', FetchedRequest)
+  // Every second story of a person is gone through so.
+  for (const openAsset of [undefined, 'characters']) {
+    const { chatId } = await teller.call(`${ROOT}/chats`, { operation: 'new' })
+    await tellWholeStory(teller, String(chatId), 'buttons', openAsset)
+  }
+  const readTexts = (): string => app?.root.textContent ?? ''
+  await start()
+  await vi.waitFor(() => expect(readTexts()).toContain('人物侧写概要卡已生成'), 5000)
+  await vi.waitFor(() => expect(readTexts()).toContain('逐条确认'), 5000)
+  const answer = await restartUnanswered()
+  await vi.waitFor(() => expect(readTexts()).toMatch(/林晚.*人物侧写概要卡已生成/))
+  answer()
+})

@@ -50,7 +50,8 @@ export function createTalkEnding(room: ConversationRoom, { focus, story, writing
     const { focusLabel } = focus
     return {
       focusLabel,
-      lines: addLines([]),
+      // The list leaves out the summary to confirm, whose panel tells it.
+      lines: addLines([]).filter(({ assetNotice }) => assetNotice),
       loop,
       standing,
       stageAdvance,
