@@ -35,6 +35,8 @@ export function connectInbox(): void {
     })
   }
 
+  // A start may learn late who is signed in, and unsent messages wait for that.
+  getConsumerSession().subscribe(() => void (badge || refresh(false)))
   neighbours.inboxBadge = {
     startSync: () => undefined,
     setVisible(next) {
