@@ -1,5 +1,7 @@
 import { onScopeDispose } from 'vue'
 import { captureSessionCurrency, subscribeSessionChanges } from './session-currency'
+import { isDocumentHidden } from '@/platform/app-visibility'
+import { isModalOpen } from '@/platform/messages'
 import { onHide, onUnload } from '@/platform/page-host'
 
 export interface PageVisit {
@@ -9,13 +11,15 @@ export interface PageVisit {
 
 /**
  * One stay on a page, which ends when the page is hidden or its work begins anew. `sessionChanged` hears that somebody else
- * is signed in now, or nobody. While `isCovered` says so, the page is only covered by another app, and the stay goes on.
+ * is signed in now, or nobody. While `isCovered` says so, the page is only covered by another app, and the stay goes on. So it does
+ * for whoever leaves the app while they are asked something: the question is still there when they are back.
  */
 export function usePageVisit(sessionChanged?: () => void, isCovered = (): boolean => false) {
   let visit = 0
   const end = (): void => void (visit += 1)
   onHide(() => {
-    if (!isCovered()) end()
+    const isAsked = isDocumentHidden() && isModalOpen()
+    if (!isCovered() && !isAsked) end()
   })
   onUnload(end)
   if (sessionChanged) watchSession(sessionChanged)

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
+import { coverApp } from '../../../../../dev/posed-phone/cover-app'
 import type { Pose } from '../../../../../dev/posed-phone/pose'
 import type { FaultOrder } from '../../../../../service/fault-orders'
 import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
@@ -198,6 +199,16 @@ it('leads on once when the answer comes after its buyer has looked elsewhere', a
   expect(isOrderedAnew()).toBe(true)
   await pass(5000)
   expect(ledTo).toHaveLength(1)
+})
+
+it('cancels also for whoever has looked into another app while the question was open', async () => {
+  const page = await openOrder()
+  void page.ways.cancel()
+  await coverApp(() => pass(5000))
+  await pass(100)
+  messages.state.modals[0]?.answer('confirmed')
+  await pass(100)
+  expect(isOrderedAnew()).toBe(true)
 })
 
 it('changes nothing for whoever thinks better of it', async () => {

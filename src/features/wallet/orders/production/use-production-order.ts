@@ -94,6 +94,8 @@ export function useProductionOrder() {
       cancelText: '返回',
     })
     if (answer !== 'confirmed' || !isActive()) return null
+    // The page is shown anew to whoever has left the app meanwhile.
+    step.value = 'cancel'
     const own = { isWaiting: true }
     cancelling = own
     mustRead.value = true
