@@ -21,6 +21,7 @@ import { useWritingView, writingOperations } from './writing-view'
 import type { WritingOperations, WritingView } from './writing-view-types'
 
 const ROOT = '/api/v1/creation'
+const START = `${ROOT}/chats/*/start-after-recharge`
 const CONFIRM = '确认并开始写故事'
 const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨，她都撑着一把红伞来接我。', '那把伞总是往我这边歪。']
 
@@ -520,4 +521,22 @@ it('begins a story by itself that an interview has prepared, once there are poin
   await call('/dev/interviewer', { points: 5000 })
   await openPage()
   await vi.waitFor(async () => expect((await call(`${ROOT}/story-inbox`)).items).toHaveLength(1))
+})
+
+it('leads nobody back to a story that the server refuses to begin, though there are points for it', async () => {
+  await orderByInterview({ points: 300 })
+  let phone = await openPage()
+  await until(() => phone.view.shortfall, expect.anything())
+  phone.act.buyPoints()
+  await call('/dev/interviewer', { points: 5000 })
+  await call('/dev/faults', { path: START, does: 'refuse', status: 409, code: 'unheard_of', isFinal: true })
+  phone = await openPage()
+  await until(() => messages.state.toast?.text, '故事未能开始，可在聊天中重新发起')
+  await phone.room.switchChat()
+  expect(await phone.room.conversation.send('我想讲另一个故事。')).toBe(true)
+  await until(() => phone.room.conversation.isAIThinking.value, false)
+  const chatId = phone.room.conversation.currentChatId.value
+  phone = await openPage()
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect([phone.room.conversation.currentChatId.value, countOf('/start-after-recharge')]).toEqual([chatId, 1])
 })

@@ -1,4 +1,5 @@
 import { onScopeDispose, watch } from 'vue'
+import { isRefusal } from '@/api/api-client-error'
 import { subscribePointsArrived } from '@/features/wallet/points-arrived'
 import { showToast } from '@/platform/messages'
 import { steadyStorage } from '@/platform/steady-storage'
@@ -18,7 +19,10 @@ import type { ConversationRoom } from '../../conversation/conversation-room'
 import type { WritingScope } from '../writing-scope'
 import type { PointsShortage } from './points-shortage'
 
-/** "unheard": the call was lost, and nobody knows whether points are still missing. */
+/**
+ * "done": nothing waits any more, also because the server takes it no longer. "refused": points are still missing. "unheard": the
+ * call was lost, and nobody knows.
+ */
 export type WaitingStepEnd = 'done' | 'refused' | 'unheard'
 
 type RecordOf<Kind> = Extract<PointsContinuationRecord, { kind: Kind }>
@@ -43,6 +47,8 @@ export interface PointsResumeParts {
 
 /** After a lost call. Later the next visit tries again, or points that arrive. */
 const PAUSES_MS = [2000, 10_000, 30_000]
+
+const NOT_BEGUN = '故事未能开始，可在聊天中重新发起'
 
 /** When a step was tried last. */
 interface Trial {
@@ -136,9 +142,13 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
 
   function explain(failure: unknown, record: PointsContinuationRecord): WaitingStepEnd {
     const missing = decodePointsShortfall(failure)
-    if (missing) shortage.tell(missing, { ...record, startIntentId: missing.startIntentId ?? record.startIntentId })
-    else showToast({ text: '继续结果暂未确认，请刷新查看' })
-    return missing ? 'refused' : 'unheard'
+    if (missing) {
+      shortage.tell(missing, { ...record, startIntentId: missing.startIntentId ?? record.startIntentId })
+      return 'refused'
+    }
+    const isOver = isRefusal(failure)
+    showToast({ text: isOver ? NOT_BEGUN : '继续结果暂未确认，请刷新查看' })
+    return isOver ? 'done' : 'unheard'
   }
 
   /** Notes how a try has ended that points may still be missing for. */
