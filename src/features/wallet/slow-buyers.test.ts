@@ -169,3 +169,18 @@ it.each(CASES)(
     expect(read()).toBe(paid)
   },
 )
+
+it.each(SALES.filter(({ name }) => !name.includes('iPhone')))(
+  'tells that it is paid also where the server refuses to ask the wallet: $name',
+  async ({ as, pay, paid }) => {
+    phone = await openBuyerPhone(as)
+    Object.assign(phone.pose, { system: 'android', walletSeconds: 10 })
+    await phone.call('/dev/finance', { funding: 'multi' })
+    const read = await pay()
+    await pass(1000)
+    for (const orders of ['production-orders', 'promotion-orders', 'point-orders', 'promo-sponsorships'])
+      await phone.fail({ path: `/api/v1/${orders}/*/reconcile`, does: 'refuse', status: 409 })
+    await pass(60_000)
+    expect(read()).toBe(paid)
+  },
+)

@@ -3,6 +3,7 @@ import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode } from '@/lib/decode'
 import { createUuid } from '@/platform/random'
+import { askProvider } from '../payments/ask-provider'
 import type { WalletProvider } from '../payments/wallets'
 import { sponsorshipOrderSchema, type SponsorshipOrder } from './sponsorship-order'
 
@@ -74,8 +75,9 @@ export async function createPromoSponsorshipOrder(
 
 /** Has the server ask the provider what became of the payment. To resume it brings what a wallet needs to go on. */
 export async function reconcileSponsorshipOrder(orderId: string, resume = false): Promise<SponsorshipOrder> {
-  const path = `/api/v1/promo-sponsorships/${encodeURIComponent(orderId)}/reconcile${resume ? '?resume=true' : ''}`
-  const order = decode(sponsorshipOrderSchema, await promoSupportRequest(path, 'POST'))
+  const path = `/api/v1/promo-sponsorships/${encodeURIComponent(orderId)}`
+  const reply = resume ? promoSupportRequest(`${path}/reconcile?resume=true`, 'POST') : askProvider(path)
+  const order = decode(sponsorshipOrderSchema, await reply)
   if (order.orderId !== orderId) throw new Error(MISMATCH)
   return order
 }
