@@ -1,5 +1,6 @@
 import { vi } from 'vitest'
 import { notifyPaymentForeground } from '@/features/wallet/payments/payment-wait'
+import { messages } from '@/platform/messages/message-state'
 import type { WalletModule } from '@/platform/shell'
 import { storage } from '@/platform/storage'
 import { poseAppStore } from '../../dev/posed-phone/app-store'
@@ -10,6 +11,7 @@ import { poseWallets } from '../../dev/posed-phone/wallets'
 import type { FaultOrder } from '../../service/fault-orders'
 import { findSamplePerson } from '../../service/people'
 import { openCreationPhone } from './creation-phone'
+import { closePageSetups } from './page-setup'
 
 interface BookedOrder {
   orderId: string
@@ -55,6 +57,13 @@ export async function openBuyerPhone(as = 'chenmo') {
   })
   const tellPayments = (): void => notifyPaymentForeground(!document.hidden)
   document.addEventListener('visibilitychange', tellPayments)
+  function close(): void {
+    putAway()
+    returnToApp()
+    document.removeEventListener('visibilitychange', tellPayments)
+    phone.close()
+    vi.unstubAllGlobals()
+  }
   return {
     ...phone,
     /** What the wallets do may change at any time. */
@@ -75,12 +84,15 @@ export async function openBuyerPhone(as = 'chenmo') {
       return payments.filter((payment) => payment.payableType === payableType && !isSample(payment))
     },
     readPoints: async () => Number((await phone.call('/api/v1/points/balance')).availableMinor),
-    close(): void {
-      putAway()
-      returnToApp()
-      document.removeEventListener('visibilitychange', tellPayments)
-      phone.close()
-      vi.unstubAllGlobals()
+    close,
+    /** For tests on a posed clock: their pages are closed, and what is under way ends before the next one begins. */
+    async finish(): Promise<void> {
+      closePageSetups()
+      messages.setDrawn(false)
+      await vi.advanceTimersByTimeAsync(100_000)
+      close()
+      vi.restoreAllMocks()
+      vi.useRealTimers()
     },
   }
 }

@@ -5,7 +5,7 @@ import { pageNavigator } from '@/platform/page-host/host'
 import type { PosedSystem } from '../../../dev/posed-phone/pose'
 import { openBuyerPhone } from '../../../tests/support/buyer-phone'
 import { stayMs } from '../../../tests/support/lingering-buyer'
-import { closePageSetups, openPageSetup } from '../../../tests/support/page-setup'
+import { openPageSetup } from '../../../tests/support/page-setup'
 import type { PublicContentCard } from '@/features/consume/content/public-content-card'
 import { useProductionOrder } from './orders/production/use-production-order'
 import { usePointsOutcome } from './points/outcome/use-points-outcome'
@@ -30,14 +30,7 @@ beforeEach(() => {
     return { ok: true }
   })
 })
-afterEach(async () => {
-  closePageSetups()
-  messages.setDrawn(false)
-  await pass(100_000)
-  phone.close()
-  vi.restoreAllMocks()
-  vi.useRealTimers()
-})
+afterEach(() => phone.finish())
 
 /** A page that is hidden whenever another app covers it. */
 async function show<Result>(setup: () => Result, query: Record<string, string> = {}): Promise<Result> {

@@ -18,12 +18,7 @@ beforeEach(async () => {
   phone = await openBuyerPhone('linwan')
   await phone.call('/dev/finance', { funding: 'alipay_sandbox' })
 })
-afterEach(async () => {
-  closePageSetups()
-  await pass(100_000)
-  phone.close()
-  vi.useRealTimers()
-})
+afterEach(() => phone.finish())
 
 async function openHotPromo(releaseId = WORK) {
   const page = openPageSetup(useHotPromo, { releaseId })

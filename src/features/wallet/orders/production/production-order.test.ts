@@ -26,14 +26,7 @@ beforeEach(async () => {
     return { ok: true }
   })
 })
-afterEach(async () => {
-  closePageSetups()
-  messages.setDrawn(false)
-  await pass(100_000)
-  phone.close()
-  vi.restoreAllMocks()
-  vi.useRealTimers()
-})
+afterEach(() => phone.finish())
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 async function openOrder(name = 'awaiting', more: Record<string, string> = {}) {

@@ -1,7 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
-import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import { openPageSetup } from '../../../../../tests/support/page-setup'
 import SponsorshipOrderDetailScreen from './SponsorshipOrderDetailScreen.vue'
 import { useSponsorshipOrder } from './use-sponsorship-order'
 
@@ -11,12 +11,7 @@ beforeEach(async () => {
   vi.useFakeTimers()
   phone = await openBuyerPhone('linwan')
 })
-afterEach(async () => {
-  closePageSetups()
-  await pass(100_000)
-  phone.close()
-  vi.useRealTimers()
-})
+afterEach(() => phone.finish())
 
 async function openOrder(id: string) {
   const page = openPageSetup(useSponsorshipOrder, { id })

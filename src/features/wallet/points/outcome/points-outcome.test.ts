@@ -24,12 +24,7 @@ beforeEach(async () => {
   writeOrderNote(['one-wish', 'points-60', orderId])
   phone.pose.wallet = 'pays'
 })
-afterEach(async () => {
-  closePageSetups()
-  await pass(100_000)
-  phone.close()
-  vi.useRealTimers()
-})
+afterEach(() => phone.finish())
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 async function openOutcome(more: Record<string, string> = {}) {

@@ -15,12 +15,7 @@ beforeEach(async () => {
   vi.useFakeTimers()
   phone = await openBuyerPhone()
 })
-afterEach(async () => {
-  closePageSetups()
-  await pass(100_000)
-  phone.close()
-  vi.useRealTimers()
-})
+afterEach(() => phone.finish())
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 async function openPurchase(query: Record<string, string> = {}) {

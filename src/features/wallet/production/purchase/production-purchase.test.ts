@@ -26,13 +26,7 @@ beforeEach(async () => {
     return { ok: true }
   })
 })
-afterEach(async () => {
-  closePageSetups()
-  await pass(100_000)
-  phone.close()
-  vi.restoreAllMocks()
-  vi.useRealTimers()
-})
+afterEach(() => phone.finish())
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 async function openPurchase(
