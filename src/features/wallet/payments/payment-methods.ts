@@ -13,10 +13,11 @@ export interface PaymentMethodOption {
   isMissing?: true
 }
 
-const OPTIONS: readonly PaymentMethodOption[] = WALLET_PROVIDERS.map((id) => {
+const plainOption = ({ id }: Pick<PaymentMethodOption, 'id'>): PaymentMethodOption => {
   const { label, icon } = WALLETS[id]
   return { id, label, icon }
-})
+}
+const OPTIONS = WALLET_PROVIDERS.map((id) => plainOption({ id }))
 
 const refused = (option: PaymentMethodOption, disabledReason: string | null): PaymentMethodOption =>
   disabledReason ? { ...option, disabled: true, disabledReason } : option
@@ -68,11 +69,32 @@ export function chooseUsableMethod(methods: readonly PaymentMethodOption[], want
   return (usable.find(({ id }) => id === wanted) ?? usable[0])?.id ?? wanted
 }
 
+/** Whoever went to install a missing wallet can use it when they are back. Null when there is nothing new. */
+export async function findInstalledWallets(
+  methods: readonly PaymentMethodOption[],
+): Promise<PaymentMethodOption[] | null> {
+  const missing = methods.filter(({ isMissing }) => isMissing)
+  const isHere = await Promise.all(missing.map(({ id }) => hasPaymentProvider(WALLETS[id].app)))
+  const installed = missing.filter((_option, index) => isHere[index])
+  if (installed.length === 0) return null
+  return methods.map((option) => (installed.includes(option) ? plainOption(option) : option))
+}
+
 /** What helps where no wallet can be used. Null where one can, or where no app would help. */
 export function missingAppsAdvice(methods: readonly PaymentMethodOption[]): string | null {
   const missing = methods.filter(({ isMissing }) => isMissing).map(({ id }) => WALLETS[id].brand)
   const isStuck = missing.length > 0 && methods.every(({ disabled }) => disabled)
   return isStuck ? `请确认手机已安装${missing.join('或')}，再回来支付。` : null
+}
+
+/** Why nothing can be paid here, and what helps. `blockedMessage` is what the server's capability says. '' where nothing is in the way. */
+export function findPaymentObstacle(
+  methods: readonly PaymentMethodOption[],
+  method: WalletProvider | null,
+  blockedMessage: string | null,
+): string {
+  const reason = methods.find(({ id }) => id === method)?.disabledReason
+  return missingAppsAdvice(methods) ?? blockedMessage ?? reason ?? ''
 }
 
 const LAST_METHOD_KEY = 'lumo.payment.last-provider'

@@ -5,6 +5,8 @@ import { getAccountState } from '@/features/account/account-state'
 import { UNAVAILABLE_PAYMENT_CAPABILITY, type WalletProvider } from '../payments/payment-capability'
 import {
   chooseUsableMethod,
+  findInstalledWallets,
+  findPaymentObstacle,
   listPaymentMethods,
   readPaymentMethod,
   savePaymentMethod,
@@ -53,6 +55,9 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
 
   const paymentRoute = computed(() =>
     resolvePaymentRoute(capability.value, isWalletPaymentClient(PURPOSE), selectedProvider.value),
+  )
+  const paymentObstacle = computed(() =>
+    findPaymentObstacle(paymentMethods.value, selectedProvider.value, paymentRoute.value.blockedMessage),
   )
   const sandbox = computed(() => capability.value.fundsScope === 'sandbox')
   const lockedSponsorAttempt = computed(() => attemptOf(sponsorPanel()) !== undefined)
@@ -199,6 +204,7 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
     selectedProvider,
     paymentMethods,
     paymentRoute,
+    paymentObstacle,
     sandbox,
     lockedSponsorAttempt,
     canPay,
@@ -214,6 +220,14 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
     },
     selectProvider(method: WalletProvider): void {
       if (!busy.value && !lockedSponsorAttempt.value) selectedProvider.value = method
+    },
+    /** The sponsor may have been away for a wallet that was missing. */
+    async findWallets(): Promise<void> {
+      const seen = paymentMethods.value
+      const methods = await findInstalledWallets(seen)
+      if (!methods || paymentMethods.value !== seen) return
+      paymentMethods.value = methods
+      selectProviderOf(attemptOf(sponsorPanel()))
     },
     confirmAmount(): void {
       const isReady = sponsorship.value?.canSponsor === true && selectedAmount.value !== null

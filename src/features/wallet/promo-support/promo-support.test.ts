@@ -209,17 +209,24 @@ it('keeps an unanswered order for the next opening: same amount, same wallet, sa
   expect(support.sponsorOrder.value?.state).toBe('paid')
 })
 
+/** The next order needs 3 s to the server. */
+function sendLate(): void {
+  const send = globalThis.fetch
+  vi.stubGlobal('fetch', async (...call: Parameters<typeof send>) => {
+    if (call[1]?.method === 'POST') {
+      vi.stubGlobal('fetch', send)
+      await new Promise((resolve) => setTimeout(resolve, 3000))
+    }
+    return send(...call)
+  })
+}
+
 it('asks for the same order when the sheet is opened again while the first request is on its way', async () => {
   await tap('sponsor')
   support.confirmAmount()
-  const send = globalThis.fetch
-  vi.stubGlobal('fetch', async (...call: Parameters<typeof send>) => {
-    if (call[1]?.method === 'POST') await new Promise((resolve) => setTimeout(resolve, 3000))
-    return send(...call)
-  })
+  sendLate()
   void support.pay()
   await pass()
-  vi.stubGlobal('fetch', send)
   support.close()
   await tap('sponsor')
   await pass(3000)
@@ -227,6 +234,20 @@ it('asks for the same order when the sheet is opened again while the first reque
   void support.pay()
   await visitWallet()
   expect(support.sponsorOrder.value?.state).toBe('paid')
+})
+
+it('says what to do on a phone without a wallet, and goes on as soon as there is one', async () => {
+  phone.pose.wallets = 'none'
+  await tap('sponsor')
+  support.confirmAmount()
+  expect(support.paymentObstacle.value).toBe('请确认手机已安装微信或支付宝，再回来支付。')
+  phone.pose.wallets = 'alipay'
+  await support.findWallets()
+  expect([support.paymentObstacle.value, support.selectedProvider.value, support.canPay.value]).toEqual([
+    '',
+    'alipay',
+    true,
+  ])
 })
 
 it('lets people choose anew when their wallet was closed meanwhile', async () => {

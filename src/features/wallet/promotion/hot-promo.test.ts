@@ -62,10 +62,21 @@ const refusal = (path: string, status: number, code?: string): FaultOrder => ({
   times: 1,
 })
 
-it('says what to do where the one wallet that is open isn’t on the phone', async () => {
+it('says what to do where the one wallet that is open isn’t on the phone, and sells as soon as it is', async () => {
   phone.pose.wallets = 'none'
-  const { canPay, errorMessage } = await openHotPromo()
+  const { canPay, errorMessage, hide, show } = await openHotPromo()
   expect([canPay.value, errorMessage.value]).toEqual([false, '请确认手机已安装支付宝，再回来支付。'])
+  hide()
+  phone.pose.wallets = 'alipay'
+  show()
+  await pass(50)
+  expect([canPay.value, errorMessage.value]).toEqual([true, ''])
+})
+
+it('says why nothing can be paid where the phone lacks the test funds of its wallet', async () => {
+  phone.pose.system = 'harmony'
+  const { canPay, errorMessage } = await openHotPromo()
+  expect([canPay.value, errorMessage.value]).toEqual([false, '鸿蒙暂不支持支付宝沙箱支付，请使用生产测试环境。'])
 })
 
 it('promotes the work that it was opened for, and leads to the order', async () => {

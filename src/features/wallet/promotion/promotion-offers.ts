@@ -6,6 +6,7 @@ import type { WorksResult } from '@/features/create/works/works-loaders'
 import { UNAVAILABLE_PAYMENT_CAPABILITY, type WalletProvider } from '../payments/payment-capability'
 import {
   chooseUsableMethod,
+  findInstalledWallets,
   listPaymentMethods,
   paymentMethodOptionsFor,
   readPaymentMethod,
@@ -104,6 +105,13 @@ export function createPromotionOffers(requestedReleaseId: string | null) {
       const capability = await readPaymentCapability()
       if (isCurrent()) state.capability = capability
       return capability.fundsScope === seen
+    },
+    /** Its buyer may have been away for a wallet that was missing. */
+    async findWallets(): Promise<void> {
+      const seen = state.methods
+      const methods = state.isOpen ? await findInstalledWallets(seen) : null
+      if (!methods || state.methods !== seen) return
+      Object.assign(state, { methods, method: chooseUsableMethod(methods, state.method) })
     },
     forget: (): void => void Object.assign(state, newState()),
     select: (packageId: string): void => void (state.packageId = packageId),

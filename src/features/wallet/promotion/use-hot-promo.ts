@@ -7,7 +7,7 @@ import { safeIdOrNull } from '@/lib/safe-id'
 import { onHide, onShow, onUnload, openPage, redirectPage, usePage } from '@/platform/page-host'
 import type { OrderPayment } from '../payments/order-payment'
 import type { WalletProvider } from '../payments/payment-capability'
-import { missingAppsAdvice } from '../payments/payment-methods'
+import { findPaymentObstacle } from '../payments/payment-methods'
 import { findPaidPromotion, promoteWork, UNCLEAR, type PromotionEnd } from './promote-work'
 import { notePromotionShown } from './promotion-note'
 import { createPromotionOffers } from './promotion-offers'
@@ -143,7 +143,10 @@ export function useHotPromo() {
     if (!isAllowed.value) return
     if (attempt.isPaid) void tellPaid()
     else if (isFirst || isIncomplete()) load()
-    else void lookBack()
+    else {
+      void lookBack()
+      void offers.findWallets()
+    }
   })
   onHide(() => void (isShown = false))
   onUnload(() => void (isInUse = false))
@@ -166,14 +169,12 @@ export function useHotPromo() {
     ),
     errorMessage: computed(() => {
       if (state.status === 'loading') return ''
+      if (attempt.error) return attempt.error
       const { blockedMessage } = route.value
-      const advice = state.isOpen ? missingAppsAdvice(state.methods) : null
-      return (
-        attempt.error ||
-        advice ||
-        blockedMessage ||
-        (state.isOpen ? state.worksError : '上热门服务暂未开放，请稍后再试。')
-      )
+      // Where no promotion is sold, no app would help.
+      const isSold = state.isOpen && state.capability.fundsScope !== 'real'
+      if (!isSold) return blockedMessage ?? '上热门服务暂未开放，请稍后再试。'
+      return findPaymentObstacle(state.methods, state.method, blockedMessage) || state.worksError
     }),
     /** Read again, the page may offer more, or the new price. */
     canRetry: computed(() => isIncomplete() || attempt.isPriceChanged),

@@ -1,7 +1,12 @@
 import { computed, shallowReactive } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import type { WalletProvider } from '../../payments/payment-capability'
-import { chooseUsableMethod, readPaymentMethod, savePaymentMethod } from '../../payments/payment-methods'
+import {
+  chooseUsableMethod,
+  findInstalledWallets,
+  readPaymentMethod,
+  savePaymentMethod,
+} from '../../payments/payment-methods'
 import { fetchPointOrder } from '../../payments/point-order-checkout'
 import { fetchPointPackages, type PointPackage } from '../point-packages'
 import { findMeansChange, readPaymentMeans, routeOf, usableMethod, type PaymentMeans } from './payment-means'
@@ -110,6 +115,14 @@ export function createPointOffers(retryOrderId: string) {
       if (!isOpen) state.means = means
       if (change !== '' || !pack) return change ?? ''
       return retryOrderId && !isOpen ? findRetryChange(pack) : null
+    },
+    /** Its buyer may have been away for a wallet that was missing. */
+    async findWallets(): Promise<void> {
+      const { means } = state
+      const methods = means && (await findInstalledWallets(means.methods))
+      if (!methods || state.means !== means) return
+      state.means = { ...means, methods }
+      state.method = chooseUsableMethod(methods, state.method ?? 'wechat')
     },
     select: (id: string): void => void (state.selectedId = id),
     selectMethod(method: WalletProvider): void {

@@ -1,3 +1,4 @@
+import { findPaymentObstacle } from '../../payments/payment-methods'
 import type { PaymentState } from './use-points-purchase'
 import type { OffersState } from './point-offers'
 import { routeOf } from './payment-means'
@@ -7,8 +8,7 @@ const UNAVAILABLE = '暂时无法支付，请稍后再试。'
 /** Why no wallet can be used at all. */
 function findObstacle({ means, method }: OffersState): string {
   if (!means || means.methods.some(({ disabled }) => !disabled)) return ''
-  const reason = means.methods.find(({ id }) => id === method)?.disabledReason
-  return routeOf(means, method).blockedMessage ?? reason ?? UNAVAILABLE
+  return findPaymentObstacle(means.methods, method, routeOf(means, method).blockedMessage) || UNAVAILABLE
 }
 
 function labelOf(offers: OffersState, { watchedId, isUnknown }: PaymentState): string {

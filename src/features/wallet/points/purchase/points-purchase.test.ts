@@ -8,6 +8,7 @@ import { refuseNotes } from '../../../../../dev/posed-phone/storage'
 import type { FaultOrder } from '../../../../../service/fault-orders'
 import { readOrderNote, writeOrderNote } from '../points-order-note'
 import { usePointsOutcome } from '../outcome/use-points-outcome'
+import { describePointsPurchase } from './points-purchase-view'
 import { usePointsPurchase } from './use-points-purchase'
 
 let phone: Awaited<ReturnType<typeof openBuyerPhone>>
@@ -43,6 +44,18 @@ it('leads to the order once its wallet has answered', async () => {
   await page.buy()
   expect([await states(), await phone.readPoints()]).toEqual([['succeeded'], 5060])
   expect(ledTo()).toContain(`points-success?orderId=${readOrderNote()?.[2]}`)
+})
+
+it('says what to do on a phone without a wallet, and sells as soon as there is one', async () => {
+  phone.pose.wallets = 'none'
+  const page = await openPurchase()
+  const view = () => describePointsPurchase(page.offers, page.payment)
+  expect(view()).toMatchObject({ errorMessage: '请确认手机已安装微信或支付宝，再回来支付。', submitDisabled: true })
+  page.hide()
+  phone.pose.wallets = 'alipay'
+  page.show()
+  await pass(50)
+  expect([view().errorMessage, page.offers.method, page.canPay.value]).toEqual(['', 'alipay', true])
 })
 
 it('names what was bought although the network is gone when its buyer is back from the wallet', async () => {

@@ -144,6 +144,7 @@ export function usePointsPurchase() {
     else if (payment.watchedId) void watch()
     else {
       void lookBack()
+      void offers.findWallets()
       confirmSoon()
     }
   })

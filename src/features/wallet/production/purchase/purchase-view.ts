@@ -1,5 +1,5 @@
 import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
-import { missingAppsAdvice, type PaymentMethodOption } from '../../payments/payment-methods'
+import { findPaymentObstacle, type PaymentMethodOption } from '../../payments/payment-methods'
 import { productionPaymentRoute } from '../production-checkout'
 import { hasEarlierOrder, packageOf, type PurchaseRecord } from './purchase-record'
 
@@ -39,9 +39,7 @@ export function describePurchase(state: State) {
   const loading = state.listing === 'opening' || state.isReadingQuote
   const wallet = methodOf(state)
   const isPayable = !costs || (wallet?.disabled !== true && route !== 'blocked')
-  const whyUnpayable = costs
-    ? (missingAppsAdvice(state.methods) ?? blockedMessage ?? wallet?.disabledReason)
-    : undefined
+  const obstacle = costs ? findPaymentObstacle(state.methods, method, blockedMessage) : ''
   const isUnfunded = costs && capability.fundsScope === null
   const problem = notice && notice.kind !== 'note' ? notice.text : ''
   // The receipt of a paid order replaces this page. It didn't open where the page is still here.
@@ -69,7 +67,7 @@ export function describePurchase(state: State) {
     submitting: isSubmitting,
     selectionLocked: isLocked(state),
     canPay: isPayable && (isSubmitting ? order?.stage !== 'halted' : canSubmit(state)),
-    errorMessage: loading ? '' : problem || whyUnpayable || '',
+    errorMessage: loading ? '' : problem || obstacle,
     paymentNote: capability.fundsScope === 'sandbox' ? '当前为沙箱测试，不会扣真实资金。' : '',
     canRetry: notice?.kind === 'failure' || hasNothing || isUnfunded || isUnresolved(state),
   }
