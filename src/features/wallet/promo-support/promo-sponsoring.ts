@@ -153,6 +153,17 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
     if (!busy.value) error.value = ''
   }
 
+  /** An earlier try may have made an order: the stage of the amount asks for it before anything else. */
+  function endRefused(one: PromoSupportPanel, attempt: PromoSponsorAttempt, failure: unknown): void {
+    const isShown = attemptOf(sponsorPanel()) === attempt
+    // Closed and opened again, the sheet may be asking once more: that answer counts.
+    if (isShown && !isCurrent(one) && busy.value && stage.value === 'payment') return
+    dropAttempt(one, attempt)
+    if (!isShown) return
+    stage.value = 'amount'
+    error.value = promoSupportErrorText(failure, '赞助条件已变化，请刷新后确认')
+  }
+
   async function order(one: PromoSupportPanel): Promise<void> {
     const attempt = attemptOf(one) ?? createAttempt()
     if (!attempt) return
@@ -163,12 +174,8 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
     } catch (failure) {
       // A wallet that was closed meanwhile: the viewer must be able to choose the other one.
       const isWalletClosed = failureFacts(failure).serverCode === 'payment_provider_unavailable'
-      if (!isCurrent(one) || !(isWalletClosed || isRefusal(failure))) throw failure
-      // An earlier try may have made an order: the stage of the amount asks for it before anything else.
-      dropAttempt(one, attempt)
-      stage.value = 'amount'
-      error.value = promoSupportErrorText(failure, '赞助条件已变化，请刷新后确认')
-      return
+      if (!isWalletClosed && !isRefusal(failure)) throw failure
+      return endRefused(one, attempt, failure)
     }
     // A sheet that was closed and opened again still shows this attempt, and sends it once more.
     if (isCurrent(one) || attemptOf(sponsorPanel()) !== attempt) dropAttempt(one, attempt)

@@ -236,6 +236,31 @@ it('asks for the same order when the sheet is opened again while the first reque
   expect(support.sponsorOrder.value?.state).toBe('paid')
 })
 
+it.each([
+  ['before the sheet is opened again', 5000, ''],
+  ['while it is open again', 100, '赞助条件已变化，请刷新后确认'],
+])('lets people choose anew when their order was refused %s', async (_name, closedMs, told) => {
+  await tap('sponsor')
+  support.confirmAmount()
+  await phone.fail({
+    path: '/api/v1/promo-support/*/sponsorship',
+    method: 'POST',
+    does: 'refuse',
+    status: 409,
+    code: 'unheard_of',
+    times: 1,
+  })
+  sendLate()
+  void support.pay()
+  await pass()
+  support.close()
+  await pass(closedMs)
+  await tap('sponsor')
+  await pass(5000)
+  const { stage, lockedSponsorAttempt, error } = support
+  expect([stage.value, lockedSponsorAttempt.value, error.value]).toEqual(['amount', false, told])
+})
+
 it('says what to do on a phone without a wallet, and goes on as soon as there is one', async () => {
   phone.pose.wallets = 'none'
   await tap('sponsor')
