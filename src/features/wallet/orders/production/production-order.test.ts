@@ -182,6 +182,18 @@ it('leads on as soon as it can be read that the order was cancelled', async () =
   expect(isOrderedAnew()).toBe(true)
 })
 
+it('answers whoever asks how the order stands, also when it can’t be read or nothing has changed', async () => {
+  const page = await openOrder()
+  await phone.fail(lost('/cancel', 'drop-request'))
+  await phone.fail({ path: ORDER, method: 'GET', does: 'drop-request' })
+  await page.press('cancel')
+  await page.ways.refresh()
+  expect(messages.state.toast?.text).toBe('暂时无法读取这笔订单，请重试。')
+  await fetch('http://localhost/dev/faults', { method: 'DELETE' })
+  await page.ways.refresh()
+  expect([messages.state.toast?.text, page.view.value.actionNeedsRead]).toEqual(['订单状态暂无变化。', false])
+})
+
 it('leads on once when the answer comes after its buyer has looked elsewhere', async () => {
   const page = await openOrder()
   await phone.fail({ path: `${ORDER}/cancel`, does: 'answer-late', delayMs: 5000 })

@@ -15,7 +15,8 @@ import { useOrderPage } from '../use-order-page'
 import { payProduction } from './pay-production'
 import { readProductionDetail } from './read-production'
 
-export type ProductionStep = 'pay' | 'cancel'
+/** "asking": its buyer is asked whether they mean to cancel it. */
+export type ProductionStep = 'pay' | 'asking' | 'cancel'
 
 interface Outcome {
   /** What there is to say if the order still waits for its buyer. */
@@ -24,6 +25,7 @@ interface Outcome {
 }
 
 const UNKNOWN = '暂时无法确认处理结果，请核对订单状态。'
+const UNREADABLE = '暂时无法读取这笔订单，请重试。'
 const UNREAD = '暂时无法核对处理结果，请刷新订单状态。'
 
 /** One production as its buyer sees it. As long as it waits for them, they can pay for it or cancel it. */
@@ -45,7 +47,7 @@ export function useProductionOrder() {
   const page = useOrderPage({
     // Who only looks asks no wallet.
     read: () => (isViewOnly ? loadOrderDetail('production', orderId) : readProductionDetail(orderId)),
-    texts: { gone: '这笔订单已不可访问。', failed: '暂时无法读取这笔订单，请重试。' },
+    texts: { gone: '这笔订单已不可访问。', failed: UNREADABLE },
     changed,
     isPaying: () => step.value === 'pay',
   })
@@ -134,7 +136,7 @@ export function useProductionOrder() {
   }
 
   /** One at a time, and only on what was read since the last one. */
-  async function act(next: ProductionStep): Promise<void> {
+  async function act(next: 'pay' | 'cancel'): Promise<void> {
     const shown = order.value
     const isReady = shown && !isViewOnly && page.isShown() && !step.value && !page.isReading.value && !mustRead.value
     if (!isReady) return
@@ -143,7 +145,7 @@ export function useProductionOrder() {
 
     const isCurrent = page.captureVisit()
     const isActive = (): boolean => isCurrent() && page.isShown()
-    step.value = next
+    step.value = next === 'cancel' ? 'asking' : next
     actionMessage.value = ''
     const outcome = next === 'cancel' ? await cancel(isActive) : await pay(pendingAmountMinor ?? 0, isActive)
     if (outcome && isCurrent()) await tell(outcome, shown, isActive)
@@ -170,6 +172,16 @@ export function useProductionOrder() {
     if (isActive() && order.value?.production.canCancelPending) actionMessage.value = line
   }
 
+  /** Who asks is answered, also where nothing has changed. */
+  async function refresh(): Promise<void> {
+    const hasAsked = mustRead.value
+    const isCurrent = page.captureVisit()
+    const isRead = await page.load()
+    if (!hasAsked || !isCurrent()) return
+    if (!isRead) showScopedToast(UNREADABLE, page.isShown)
+    else if (order.value?.production.canCancelPending) showScopedToast('订单状态暂无变化。', page.isShown)
+  }
+
   onHide(() => {
     wallets.close()
     if (!isPaymentOpen()) step.value = null
@@ -189,7 +201,7 @@ export function useProductionOrder() {
       viewOnly: isViewOnly,
     })),
     ways: {
-      refresh: () => page.load(),
+      refresh,
       pay: () => act('pay'),
       cancel: () => act('cancel'),
       async openStory(): Promise<void> {
