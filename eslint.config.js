@@ -16,6 +16,14 @@ const folded = {
   selector: 'SpreadElement > ObjectExpression',
   message: 'Nothing is merged here: write the fields without the spread.',
 }
+const bareNotice = {
+  // The slot may stand behind a condition.
+  selector: [0, 1]
+    .map((place) => `VElement[startTag.attributes.${place}.key.argument.name="actions"]`)
+    .map((bar) => `${bar} VElement[name="p"] > VStartTag > VAttribute[key.name="role"]`)
+    .join(', '),
+  message: 'What is said above the buttons is a StateNotice in the slot "notice".',
+}
 const loudPart = {
   key: 'tone',
   value: 'danger',
@@ -88,7 +96,7 @@ export default [
     languageOptions: { parserOptions: { parser } },
     rules: {
       'no-restricted-syntax': ['error', lookbehind, circle, statuses, compared],
-      'vue/no-restricted-syntax': ['error', circle, folded],
+      'vue/no-restricted-syntax': ['error', circle, folded, bareNotice],
       'vue/no-restricted-static-attribute': ['error', loudPart],
       'vue/multi-word-component-names': 'off',
       'vue/no-undef-components': 'error',
