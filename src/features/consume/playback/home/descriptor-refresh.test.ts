@@ -333,3 +333,21 @@ it('plays on when the answer comes late for somebody who has swiped away and bac
   await pass(7000)
   expect(feed.getSnapshot().message).toBeNull()
 })
+
+it('never throws a viewer back who tries again while the first retry still waits', async () => {
+  const { feed, video, server } = await watchRain()
+  server.delayMs = 5000
+  feed.retry()
+  feed.activate(1)
+  feed.activate(0)
+  await pass(2000)
+  feed.retry()
+  const seen: number[] = []
+  for (let look = 0; look < 20; look += 1) {
+    await pass(250)
+    if (video.isPlaying()) seen.push(video.seconds())
+  }
+  expect(video.shown()).toBe('rain-2 at 4, playing')
+  expect(seen).toEqual([...seen].sort((one, other) => one - other))
+  expect(server.asked).toEqual(['rain'])
+})

@@ -1,6 +1,6 @@
 import type { FeedContentItem } from '../../content/feed-item'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
-import { isDescriptorExpired, toDescriptorState } from '../playback-eligibility'
+import { isDescriptorExpired, toDescriptorState, type DescriptorState } from '../playback-eligibility'
 import { pickPlaybackSource } from '../playback-source'
 import { activeContentItem, isRefusedAddress, isStillActive } from './home-playback-rules'
 import {
@@ -8,7 +8,9 @@ import {
   type DescriptorRefresh,
   type HomePlaybackCore,
   type InFlightRefresh,
+  type RefreshAnswer,
   type RefreshMode,
+  type RefreshOptions,
 } from './home-playback-types'
 
 /**
@@ -19,7 +21,6 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
   const { state, options, status, place } = core
   const descriptors = new Map<string, PlaybackDescriptor>()
   const running = new Map<string, InFlightRefresh>()
-  let tokenCount = 0
   /** The activation in which the one automatic refresh was spent. */
   let spentInActivation: number | undefined
   let lastRefreshed: { feedItemId: string; url: string } | undefined
@@ -27,10 +28,6 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
   const isExpired = (descriptor: PlaybackDescriptor): boolean =>
     isDescriptorExpired(descriptor, core.clockFor(descriptor))
   const isInPlay = (item: FeedContentItem): boolean => state.activeFeedItemId === item.feedItemId && state.isVisible
-
-  /** False also for a viewer who has swiped away and back meanwhile: the video plays again, from the address it had. */
-  const needsAddress = (item: FeedContentItem): boolean =>
-    isInPlay(item) && state.descriptorState.status !== 'available'
 
   function refreshActive(mode: RefreshMode, previous?: PlaybackDescriptor): void {
     const item = activeContentItem(state)
@@ -44,9 +41,21 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
     if (state.network === 'offline') return waitForNetwork(item, previous)
     if (!previous) return fail('descriptor_missing', '暂不可播放')
     const shared = running.get(item.feedItemId)
-    if (shared) return join(item, mode, previous, shared)
-    if (isLimited && spentInActivation === state.activationGeneration) return giveUp()
-    await request(item, mode, previous)
+    if (!shared && isLimited && spentInActivation === state.activationGeneration) return giveUp()
+    if (mode !== 'manual' && shared?.owner !== 'prefetch') spentInActivation = state.activationGeneration
+
+    const rejectedAddress = isRefusedAddress(state.player)
+    const refreshing = showRefreshing(item, previous)
+    const refreshOptions = mode === 'manual' ? undefined : { rejectedAddress, canRequest: () => canRequest(item) }
+    const record = shared ?? start('active', item, previous, mode === 'reconnect', refreshOptions)
+    const answer = await record.answer
+    // Who asked last goes on. A viewer who has left meanwhile, or swiped away and back, waits for nothing.
+    if (!answer || state.isDisposed || !isInPlay(item) || state.descriptorState !== refreshing) return
+    if (answer.descriptor) return adopt(item, answer.descriptor, record.owner)
+    // What was only fetched ahead may fail; now somebody waits for it.
+    const mayAskAnew = record.owner === 'prefetch' && mode !== 'manual'
+    if (mayAskAnew) return refresh(activeContentItem(state) ?? item, mode, previous)
+    failRefresh(record, answer.error, mode === 'reconnect')
   }
 
   function latestDescriptorOf(item: FeedContentItem): PlaybackDescriptor | undefined {
@@ -69,33 +78,15 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
     core.publish()
   }
 
-  function showRefreshing(previous: PlaybackDescriptor): void {
+  /** The video stops where it is, and goes on there from the new address. */
+  function showRefreshing(item: FeedContentItem, previous: PlaybackDescriptor): DescriptorState {
+    const refreshing = Object.freeze({ status: 'refreshing', previous } as const)
     core.recovery.clear()
     place.keep()
-    status.tell(Object.freeze({ status: 'refreshing', previous }))
-  }
-
-  async function request(item: FeedContentItem, mode: RefreshMode, previous: PlaybackDescriptor): Promise<void> {
-    const { feedItemId } = item
-    const rejectedAddress = isRefusedAddress(state.player)
-    showRefreshing(previous)
+    status.tell(refreshing)
     if (isInPlay(item)) core.unbindPlayer()
-    if (mode !== 'manual') spentInActivation = state.activationGeneration
-    const refreshOptions = mode === 'manual' ? undefined : { rejectedAddress, canRequest: () => canRequest(item) }
     core.publish()
-    const record = start('active', item, previous, mode === 'reconnect', refreshOptions)
-    try {
-      const answer = await record.promise
-      if (state.isDisposed || running.get(feedItemId) !== record) return
-      if (!isUsable(answer, previous)) throw new Error('preview descriptor is not usable')
-      descriptors.set(feedItemId, answer)
-      if (needsAddress(item)) adopt(item, answer, 'active')
-    } catch (error) {
-      if (state.isDisposed || !needsAddress(item) || running.get(feedItemId) !== record) return
-      failRefresh(record, error)
-    } finally {
-      if (running.get(feedItemId) === record) running.delete(feedItemId)
-    }
+    return refreshing
   }
 
   function canRequest(item: FeedContentItem): boolean {
@@ -107,53 +98,33 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
     item: FeedContentItem,
     previous: PlaybackDescriptor,
     afterReconnect: boolean,
-    refreshOptions?: Parameters<NonNullable<typeof options.refreshDescriptor>>[2],
+    refreshOptions?: RefreshOptions,
   ): InFlightRefresh {
-    tokenCount += 1
+    const { feedItemId } = item
     const { disconnectSequence } = core.recovery
-    // An error that is thrown at once is a refusal like any other.
-    const ask = async () => (await options.refreshDescriptor?.(item, previous, refreshOptions)) ?? null
-    const record = { token: tokenCount, owner, disconnectSequence, afterReconnect, previous, promise: ask() }
-    running.set(item.feedItemId, record)
+
+    async function ask(): Promise<RefreshAnswer> {
+      try {
+        const descriptor = await options.refreshDescriptor?.(item, previous, refreshOptions)
+        return descriptor && isUsable(descriptor, previous) ? { descriptor } : {}
+      } catch (error) {
+        return { error }
+      }
+    }
+
+    const answer = ask().then((outcome) => {
+      if (running.get(feedItemId) !== record) return undefined
+      running.delete(feedItemId)
+      if (outcome.descriptor) descriptors.set(feedItemId, outcome.descriptor)
+      return outcome
+    })
+    const record: InFlightRefresh = { owner, disconnectSequence, afterReconnect, previous, answer }
+    running.set(feedItemId, record)
     return record
   }
 
-  function isUsable(answer: PlaybackDescriptor | null, previous: PlaybackDescriptor): answer is PlaybackDescriptor {
-    return answer !== null && answer.mediaId === previous.mediaId && !isExpired(answer)
-  }
-
-  /** Waits for an answer that is on its way already, and asks anew when a prefetch brought nothing. */
-  async function join(
-    item: FeedContentItem,
-    mode: RefreshMode,
-    previous: PlaybackDescriptor,
-    shared: InFlightRefresh,
-  ): Promise<void> {
-    const generation = state.activationGeneration
-    if (mode !== 'manual' && shared.owner === 'active') spentInActivation = generation
-    showRefreshing(previous)
-    core.publish()
-    const { answer, error } = await settle(shared.promise)
-    if (state.isDisposed || !state.isVisible || state.activationGeneration !== generation) return
-    if (!isStillActive(state, item)) return
-    const cached = descriptors.get(item.feedItemId)
-    if (!cached || cached !== answer || !isUsable(cached, shared.previous)) {
-      const mayAsk = shared.owner === 'prefetch' && mode !== 'manual' && state.network !== 'offline'
-      if (!mayAsk) return failRefresh(shared, error, mode === 'reconnect')
-      if (running.get(item.feedItemId) === shared) running.delete(item.feedItemId)
-      return refresh(activeContentItem(state) ?? item, mode, previous)
-    }
-    if (!isBound(cached)) adopt(item, cached, shared.owner)
-  }
-
-  function isBound({ mediaId, generation }: PlaybackDescriptor): boolean {
-    const player = core.player.getSnapshot()
-    return (
-      state.descriptorState.status === 'available' &&
-      player.mediaId === mediaId &&
-      player.mediaGeneration === generation
-    )
-  }
+  const isUsable = (answer: PlaybackDescriptor, previous: PlaybackDescriptor): boolean =>
+    answer.mediaId === previous.mediaId && !isExpired(answer)
 
   function adopt(item: FeedContentItem, descriptor: PlaybackDescriptor, owner: InFlightRefresh['owner']): void {
     status.tell(toDescriptorState(descriptor))
@@ -203,16 +174,8 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
 
   async function prefetch(item: FeedContentItem, previous: PlaybackDescriptor): Promise<PlaybackDescriptor | null> {
     if (state.network === 'offline') return null
-    const { feedItemId } = item
-    const shared = running.get(feedItemId)
-    if (shared) return shared.promise
-    const record = start('prefetch', item, previous, false)
-    const { answer } = await settle(record.promise)
-    const isCurrent = !state.isDisposed && running.get(feedItemId) === record
-    if (isCurrent) running.delete(feedItemId)
-    if (!isCurrent || !isUsable(answer, previous)) return null
-    descriptors.set(feedItemId, answer)
-    return answer
+    const { answer } = running.get(item.feedItemId) ?? start('prefetch', item, previous, false)
+    return (await answer)?.descriptor ?? null
   }
 
   return {
@@ -225,15 +188,5 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
     previousOfRunning: (feedItemId) => running.get(feedItemId)?.previous,
     refreshActive,
     ensureDescriptor,
-  }
-}
-
-async function settle(
-  promise: Promise<PlaybackDescriptor | null>,
-): Promise<{ answer: PlaybackDescriptor | null; error?: unknown }> {
-  try {
-    return { answer: await promise }
-  } catch (error) {
-    return { answer: null, error }
   }
 }

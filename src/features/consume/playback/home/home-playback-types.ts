@@ -117,13 +117,19 @@ export interface PlaybackRecovery {
   setNetwork(network: PlaybackNetwork): void
 }
 
+/** One of the two: a new address, or why there is none. */
+export interface RefreshAnswer {
+  readonly descriptor?: PlaybackDescriptor
+  readonly error?: unknown
+}
+
 export interface InFlightRefresh {
-  readonly token: number
   readonly owner: 'active' | 'prefetch'
   readonly disconnectSequence: number
   readonly afterReconnect: boolean
   readonly previous: PlaybackDescriptor
-  readonly promise: Promise<PlaybackDescriptor | null>
+  /** Nothing when the entry was forgotten meanwhile. */
+  readonly answer: Promise<RefreshAnswer | undefined>
 }
 
 export interface DescriptorRefresh {
