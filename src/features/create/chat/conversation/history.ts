@@ -1,3 +1,5 @@
+import { copies } from '@/api/own-changes'
+import { pause } from '@/lib/pause'
 import type { ChatRecord, HistoryItem, ChatMessagePage, StoryCard, TurnResult } from '../api/chat-records'
 import type { DeliveryRead } from '../api/creation-chat-api'
 import type { CreationDeliveryState } from '../creation-delivery-decode'
@@ -9,6 +11,7 @@ import { bindCreationDeliveries } from '../messages/delivery-binding'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import { keepUnchangedRows, type Rows } from '../messages/row-list'
 import { readChatPointer } from '../records/chat-pointer'
+import { isChatMissing } from './chat-errors'
 import type { ChatTarget } from './chat-target'
 import { dedupeDeliveryEntries, mergeLatestPage, withWelcomeEntry } from './rows'
 import type { ConversationCore } from './state'
@@ -40,13 +43,15 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
     items.flatMap((item) => historyItemToMessages(item, options.mapHistoryItem, previous))
 
   const readLatest = (chatId: string, signal?: AbortSignal): Promise<ChatMessagePage> =>
-    delivery.fetchMessages({ chatId, direction: 'backward', limit: PAGE_SIZE, signal })
+    onceKnown(() => delivery.fetchMessages({ chatId, direction: 'backward', limit: PAGE_SIZE, signal }))
 
   async function readDeliveries(chatId: string): Promise<CreationDeliveryState> {
-    if (!delivery.fetchCreationDeliveries) return { status: 'unavailable', message: '故事交付只读服务不可用' }
-    return delivery
-      .fetchCreationDeliveries(chatId)
-      .catch((): CreationDeliveryState => ({ status: 'unknown', message: '故事交付暂时无法读取' }))
+    const { fetchCreationDeliveries } = delivery
+    if (!fetchCreationDeliveries) return { status: 'unavailable', message: '故事交付只读服务不可用' }
+    return onceKnown(() => fetchCreationDeliveries(chatId)).catch((): CreationDeliveryState => ({
+      status: 'unknown',
+      message: '故事交付暂时无法读取',
+    }))
   }
 
   function noteDeliveries(chatId: string, deliveries: CreationDeliveryState): void {
@@ -154,6 +159,17 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
       state.history = bindCreationDeliveries(state.history, { status, items: [item], currentDeliveryId: null })
       return true
     },
+  }
+}
+
+/** Somebody is in the chat, so the server has named it. Where it says that there is none, it may not know of a new one yet. */
+async function onceKnown<Reading>(read: () => Promise<Reading>): Promise<Reading> {
+  try {
+    return await read()
+  } catch (error) {
+    if (!isChatMissing(error)) throw error
+    await pause(copies.lagMs)
+    return read()
   }
 }
 

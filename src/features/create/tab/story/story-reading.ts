@@ -57,21 +57,24 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
   }
 
   /** A story that is led by the talk may have grown by the reply. */
-  async function readNative(before: CreationProject, isCurrent: () => boolean) {
-    const { storyId, ownerUserId, sessionId, version } = before
+  async function readNative(before: CreationProject, isCurrent: () => boolean): Promise<void> {
+    const { storyId, ownerUserId, sessionId } = before
     const isSame = (next: CreationProject | null): boolean =>
       isNativeDirectionProject(next) && next?.ownerUserId === ownerUserId && next.sessionId === sessionId
-    const readOnce = () => state.refresh(storyId, { isCurrent, accepts: isSame })
-    const isRead = await readOnce()
-    if (isRead && state.project.value) parts.onNativeChange?.(state.project.value)
-    if (!isRead || state.project.value?.version !== version) return
-    // Not every server knows yet of what has just been said.
+    const readOnce = async (): Promise<boolean> => {
+      const isRead = await state.refresh(storyId, { isCurrent, accepts: isSame })
+      if (isRead && state.project.value) parts.onNativeChange?.(state.project.value)
+      return isRead
+    }
+    if (!(await readOnce())) return
+    // Not every server knows yet of what has just been said. What was new may have come of what was said before that.
     await pause(copies.lagMs)
     const isStillHere = focus.focusedStoryId.value === storyId && state.project.value?.storyId === storyId
-    const isReadAgain = isCurrent() && isStillHere && (await readOnce())
-    const { value: project } = state.project
-    if (isReadAgain && project && project.version !== version) parts.onNativeChange?.(project)
+    if (isCurrent() && isStillHere) await readOnce()
   }
+
+  /** What a chat tells that is being read may have been said at any time, and the rest is read with it. */
+  const isBeingRead = (): boolean => !['ready', 'failed'].includes(conversation.restoreState.value)
 
   /** The chat was read again. Another phone may have moved its story on. */
   async function readProgress(): Promise<void> {
@@ -80,17 +83,15 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
     const isCurrent = (): boolean => isSameVisit() && talk.chatId() === chatId
     // A chat that is being left tells nothing, either.
     await Promise.resolve()
-    if (isCurrent() && conversation.restoreState.value === 'ready') await read(isCurrent)
+    if (isCurrent() && !isBeingRead()) await read(isCurrent)
   }
 
   const listeners: Listeners = {
     onAssessment(assessment) {
       if (assessment) {
-        // A chat that is being read tells what was said at any time.
-        const wasSaidHere = conversation.restoreState.value === 'ready'
-        void (isEnough(assessment) ? direction.readNews({ wasSaidHere }) : direction.read())
+        void (isEnough(assessment) ? direction.readNews({ wasSaidHere: !isBeingRead() }) : direction.read())
         void state.refresh()
-      } else if (conversation.restoreState.value === 'ready') void readProgress()
+      } else if (!isBeingRead()) void readProgress()
     },
     onCreationAnswer({ status }) {
       if (status === 'confirmed' || status === 'invalidated') void state.refresh()
@@ -114,11 +115,11 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
     onLoopAnswerIdentity: (answer) => void loopAnswers.bring(answer),
   }
 
-  // The server has turned the chat to another story. While the chat is being restored, that is read with it.
+  // The server has turned the chat to another story.
   watch(focus.toldStoryId, (storyId) => {
     if (storyId === undefined) return
     focus.turnTo(null)
-    if (conversation.restoreState.value !== 'ready') return
+    if (isBeingRead()) return
     if (focus.focusedStoryId.value) void state.refresh()
     else state.forget()
   })

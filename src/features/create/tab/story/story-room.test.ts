@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, shallowRef, watch, type EffectScope } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { copies } from '@/api/own-changes'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { messages } from '@/platform/messages/message-state'
 import { answer } from '../../../../../service/index'
@@ -120,12 +121,17 @@ async function openPage(): Promise<Phone> {
   return phone
 }
 
-async function tell(chatId: string | null): Promise<void> {
-  for (const text of TOLD) {
-    const { streamPath } = await call(`${ROOT}/chats/${chatId}/messages`, { text, clientRequestId: randomUUID() })
-    const headers = { Authorization: `Bearer ${getConsumerSession().getAccessToken()}` }
-    await (await carry(`http://localhost${String(streamPath)}`, { headers })).text()
+/** Gives the question of the server that the last reply has brought. */
+async function tell(chatId: string | null, texts = TOLD, deliveryId?: string): Promise<string | undefined> {
+  let reply = ''
+  for (const text of texts) {
+    const answered = deliveryId && { creationDeliveryRef: { deliveryId } }
+    const message = { text, clientRequestId: randomUUID(), ...answered }
+    const { streamPath } = await call(`${ROOT}/chats/${chatId}/messages`, message)
+    const headers = { Authorization: `Bearer ${getConsumerSession().getAccessToken()}`, Accept: 'text/event-stream' }
+    reply = await (await carry(`http://localhost${String(streamPath)}`, { headers })).text()
   }
+  return /"currentDeliveryId":"(.*?)"/.exec(reply)?.[1]
 }
 
 beforeEach(async () => {
@@ -147,6 +153,7 @@ beforeEach(async () => {
   await call('/dev/interviewer', { pace: 0, road: 'buttons' })
 })
 afterEach(() => {
+  copies.lagMs = 0
   vi.useRealTimers()
   page?.stop()
   page = undefined
@@ -218,16 +225,63 @@ it('confirms a direction once, however often somebody taps, and also when the an
   expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm_object'])
 })
 
-it('keeps the yes to a direction while the server still answers as things stood before', async () => {
-  const { room, story } = await openToldStory()
+/** From now on every read is answered as things stood 0.8 seconds ago. */
+async function lag(): Promise<void> {
+  copies.lagMs = 1000
   const mood = { method: 'PUT', body: JSON.stringify({ mood: 'lagging' }) }
   await carry('http://localhost/dev/faults', { ...mood, headers: { 'Content-Type': 'application/json' } })
+}
+
+it('keeps the yes to a direction while the server still answers as things stood before', async () => {
+  const { room, story } = await openToldStory()
+  await lag()
   story.operations.loop.confirm()
   await until(() => story.loop.value?.phase === 'confirmed')
   const chatId = room.conversation.currentChatId.value ?? ''
   room.conversation.tellTurnEnd({ messageId: 'voice', medium: 'voice', chatId, outcome: 'answered' })
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(story.loop.value?.phase).toBe('confirmed')
+})
+
+it('greets in a new chat that not every server knows yet', async () => {
+  const { room } = await openPage()
+  await lag()
+  await room.switchChat()
+  expect(room.error.value).toBeNull()
+  expect(room.rows.value.map(({ kind }) => kind)).toEqual(['welcome'])
+})
+
+it('takes a text for the answer about the direction also in a new chat whose greeting was lost', async () => {
+  await call('/dev/interviewer', { loopAsks: true })
+  const { room, story } = await openPage()
+  await call('/dev/faults', { path: `${ROOT}/chats/*/messages`, method: 'GET', does: 'drop-request', times: 3 })
+  await room.switchChat()
+  const { conversation } = room
+  expect(conversation.restoreState.value).toBe('failed')
+  const token = conversation.beginInputIntent()
+  const { chatId } = await conversation.ensureInputChat(token)
+  await tell(chatId)
+  conversation.tellTurnEnd({ messageId: 'voice', medium: 'voice', chatId, outcome: 'answered' })
+  await until(() => story.loop.value?.phase === 'awaiting_answer')
+  const turn = { text: '留下那把红伞。', token, isCurrent: () => true, letGo: () => undefined }
+  await until(() => story.subjects.subjectOf(turn)?.loopAnswer !== undefined)
+})
+
+it('shows all that two quick answers have settled in a story that is led by the talk', async () => {
+  await call('/dev/interviewer', { road: 'talk' })
+  const { room } = await openPage()
+  await room.switchChat()
+  const chatId = room.conversation.currentChatId.value ?? ''
+  let question = await tell(chatId)
+  const { story, room: told } = await openPage()
+  await lag()
+  for (const messageId of ['direction', 'background']) {
+    question = await tell(chatId, ['对'], question)
+    told.conversation.tellTurnEnd({ messageId, medium: 'voice', chatId, outcome: 'answered' })
+    // Every server knows of the first yes by the second one, and the page hasn't looked again yet.
+    await new Promise((resolve) => setTimeout(resolve, 900))
+  }
+  await vi.waitFor(() => expect(story.project.value?.assets.background?.status).toBe('confirmed'), 3000)
 })
 
 it('offers no later asset while it is still to be read what the yes to a direction has begun', async () => {
