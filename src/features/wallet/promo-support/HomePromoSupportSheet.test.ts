@@ -95,6 +95,14 @@ it('opens no wallet for the second of two quick taps on an amount', async () => 
   expect([hasPaidHastily, shown.emitted('confirmAmount'), shown.emitted('pay')]).toEqual([false, [[]], [[]]])
 })
 
+it('waits on the one button that was pressed', async () => {
+  const shown = (sheet = open({ stage: 'result', order: { ...order, state: 'pending' }, canResumePayment: true }))
+  const waiting = () => shown.findAll('footer button').map((button) => button.attributes('aria-busy'))
+  await shown.get('footer button:last-child').trigger('click')
+  await shown.setProps({ busy: true })
+  expect([shown.emitted('resumePayment'), waiting()]).toEqual([[[]], [undefined, 'true']])
+})
+
 it('tells which button of the rail was tapped, and nothing below it', async () => {
   const onCardTap = vi.fn<() => void>()
   const props = { wantCount: 2, sponsored: true }
