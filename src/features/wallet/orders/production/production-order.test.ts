@@ -121,7 +121,7 @@ it('tells nobody else what was paid, and its buyer as soon as they are back', as
   expect([page.says(), await countPaid()]).toEqual([['已付款', ''], 1])
 })
 
-it('takes no money for a story that is filmed under another order', async () => {
+it('takes no money for a story that is filmed under another order, and says so at once', async () => {
   const page = await openOrder()
   const { sourceVersionId } = page.view.value.item?.production ?? {}
   const client = getConsumerApiClient()
@@ -131,12 +131,13 @@ it('takes no money for a story that is filmed under another order', async () => 
     const reply = await request(path, options)
     return path.startsWith('/api/v1/production-orders?') ? { ...reply, data: { items } } : reply
   })
+  const told = { filmed: true, actionMessage: '这部故事已有视频订单，无需再次付款，可以取消这笔订单。' }
   await page.press('pay')
-  expect([page.view.value, await countPaid()]).toMatchObject([
-    { filmed: true, actionMessage: '这部故事已有视频订单，无需再次付款，可以取消这笔订单。' },
-    0,
-  ])
-  await page.press('cancel')
+  expect([page.view.value, await countPaid()]).toMatchObject([told, 0])
+  closePageSetups()
+  const next = await openOrder()
+  expect(next.view.value).toMatchObject(told)
+  await next.press('cancel')
   expect(isOrderedAnew()).toBe(true)
 })
 

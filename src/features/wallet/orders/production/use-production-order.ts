@@ -25,6 +25,7 @@ interface Outcome {
 }
 
 const UNKNOWN = '暂时无法确认处理结果，请核对订单状态。'
+const FILMED = '这部故事已有视频订单，无需再次付款，可以取消这笔订单。'
 const UNREADABLE = '暂时无法读取这笔订单，请重试。'
 const UNREAD = '暂时无法核对处理结果，请刷新订单状态。'
 
@@ -64,6 +65,8 @@ export function useProductionOrder() {
       actionMessage.value = ''
     }
     if (next && !step.value) void settleCancelling(next)
+    if (next && next.production.pendingAmountMinor !== null && !isViewOnly) void findObstacle(next)
+    else isFilmed.value = false
     if (!next || next.production.canCancelPending) return
     // What was said of its payment is over.
     actionMessage.value = ''
@@ -112,21 +115,23 @@ export function useProductionOrder() {
   }
 
   /** Why nothing may be paid for the story; '' when nothing stands in the way. */
-  async function findObstacle(): Promise<string> {
-    const { storyAssetId, sourceVersionId } = order.value?.production ?? {}
-    const production = await findStoryProduction({ assetId: storyAssetId ?? '', versionId: sourceVersionId ?? null })
-    if (production.state === 'error') return '视频制作状态暂不可用，请重试。'
-    isFilmed.value = production.state === 'blocked' && production.film.orderId !== orderId
-    return isFilmed.value ? '这部故事已有视频订单，无需再次付款，可以取消这笔订单。' : ''
+  async function findObstacle(shown: ProductionOrderDetail): Promise<string> {
+    const { storyAssetId, sourceVersionId } = shown.production
+    const found = await findStoryProduction({ assetId: storyAssetId ?? '', versionId: sourceVersionId ?? null })
+    if (found.state === 'error') return '视频制作状态暂不可用，请重试。'
+    const isOther = found.state === 'blocked' && found.film.orderId !== orderId
+    if (order.value === shown) isFilmed.value = isOther
+    return isOther ? FILMED : ''
   }
 
   /** The buyer has looked back into the app before they paid. */
   const ended = (): void => void page.load({ isForced: true })
 
-  async function pay(amountMinor: number, isActive: () => boolean): Promise<Outcome> {
+  async function pay(shown: ProductionOrderDetail, isActive: () => boolean): Promise<Outcome> {
+    const amountMinor = shown.production.pendingAmountMinor ?? 0
     cancelling = null
     try {
-      const obstacle = await findObstacle()
+      const obstacle = await findObstacle(shown)
       return {
         line: obstacle || (await payProduction({ orderId, amountMinor, isActive, ended, chooseMethod: wallets.ask })),
       }
@@ -147,7 +152,7 @@ export function useProductionOrder() {
     const isActive = (): boolean => isCurrent() && page.isShown()
     step.value = next === 'cancel' ? 'asking' : next
     actionMessage.value = ''
-    const outcome = next === 'cancel' ? await cancel(isActive) : await pay(pendingAmountMinor ?? 0, isActive)
+    const outcome = next === 'cancel' ? await cancel(isActive) : await pay(shown, isActive)
     if (outcome && isCurrent()) await tell(outcome, shown, isActive)
     // They have looked elsewhere meanwhile, and what they came back to may be older than the answer.
     else if (outcome) await page.load({ isForced: true })
@@ -196,7 +201,7 @@ export function useProductionOrder() {
       loading: page.isReading.value,
       step: step.value,
       actionNeedsRead: mustRead.value,
-      actionMessage: actionMessage.value,
+      actionMessage: actionMessage.value || (isFilmed.value ? FILMED : ''),
       filmed: isFilmed.value,
       viewOnly: isViewOnly,
     })),
