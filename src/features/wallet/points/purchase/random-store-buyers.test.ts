@@ -38,8 +38,12 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-function showSale(query: Record<string, string>, chance: Chance, buyer: PointsBuyer): WalkedPage {
-  const { result, ...page } = openPageSetup(useStorePurchase, query)
+function showSale(query: Record<string, string>, chance: Chance, buyer: PointsBuyer, tell: () => void): WalkedPage {
+  const { result, ...page } = openPageSetup(() => {
+    const purchase = useStorePurchase()
+    watch(purchase.lastPurchase, (text) => text && tell(), { flush: 'sync' })
+    return purchase
+  }, query)
   const { offers, isLocked, isBuying, isChecking } = result
   const sells = (): boolean => !describeStorePurchase(offers).retryAvailable
   function submit(): void {
@@ -72,21 +76,16 @@ async function buyAtRandom(seed: number) {
   const buyer: PointsBuyer = { wishes: 0, told: new Set() }
   /** How often they have said that an earlier purchase may be paid as well. */
   let extraWishes = 0
+  /** A few words beside the offer tell of an earlier purchase. */
+  let isToldInPassing = false
   const walk = walkPages({
     start: () => showPointsCentre(phone),
     pageFor(url) {
       const query = parseQuery(url.split('?')[1])
-      if (url.includes('points-buy')) return showSale(query, chance, buyer)
+      if (url.includes('points-buy')) return showSale(query, chance, buyer, () => (isToldInPassing = true))
       return url.includes('points-success') ? showReceipt(query, buyer) : null
     },
   })
-  /** A few words tell of an earlier purchase. Its buyer finds it in the points centre. */
-  let isToldInPassing = false
-  const stopReading = watch(
-    () => messages.state.toast?.text,
-    (text) => (isToldInPassing ||= text?.startsWith('此前的购买已到账') === true),
-    { flush: 'sync' },
-  )
   async function read(): Promise<void> {
     if (!isToldInPassing) return
     isToldInPassing = false
@@ -160,7 +159,6 @@ async function buyAtRandom(seed: number) {
   const paid = countPaid()
   const credited = (await phone.readBooks()).orders.length
   const end = { seed, isForeign, isLed, paid, credited, wishes: buyer.wishes, told: buyer.told.size, extraWishes }
-  stopReading()
   closePageSetups()
   walk.close()
   await pass(100_000)

@@ -15,7 +15,7 @@ import { useStorePurchase } from './use-store-purchase'
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
 const NOTE = 'Apple 沙盒测试，不会扣真实资金。'
-const EARLIER = '此前的购买已到账，可在积分中心查看。'
+const EARLIER = '上次购买的 60 积分已到账'
 
 let phone: Awaited<ReturnType<typeof openBuyerPhone>>
 beforeEach(async () => {
@@ -127,7 +127,7 @@ it.each<[string, Partial<Pose>, FaultOrder | undefined]>([
   expect([arrived.mock.calls.length, await phone.readPoints()]).toEqual([1, 5060])
   stop()
   const page = await openPurchase()
-  expect([toastText(), page.says()[0]]).toEqual([EARLIER, '通过 App Store 购买'])
+  expect([page.lastPurchase.value, page.says()[0]]).toEqual([EARLIER, '通过 App Store 购买'])
   await page.press()
   expect(await phone.readPoints()).toBe(5120)
 })
@@ -256,8 +256,9 @@ it('leaves what one person has bought to them', async () => {
   await page.press()
   await phone.signInAs('xiaoman')
   await pass(50)
-  expect([page.says()[0], toastText(), await phone.readPoints()]).toEqual(['通过 App Store 购买', '', 5000])
+  const says = () => [page.says()[0], page.lastPurchase.value]
+  expect([says(), await phone.readPoints()]).toEqual([['通过 App Store 购买', ''], 5000])
   await phone.signInAs('chenmo')
   await pass(50)
-  expect([toastText(), await phone.readPoints()]).toEqual([EARLIER, 5060])
+  expect([says()[1], await phone.readPoints()]).toEqual([EARLIER, 5060])
 })

@@ -8,7 +8,7 @@ import { whileSame } from '@/lib/while-same'
 import { isAppVisible } from '@/platform/app-visibility'
 import { showModal } from '@/platform/messages'
 import { onHide, onShow, onUnload, topPage, usePage } from '@/platform/page-host'
-import { patienceLeftMs } from '../../app-store/attempt-record'
+import { patienceLeftMs, type AppleAttemptRecord } from '../../app-store/attempt-record'
 import { purchaseApplePoints } from '../../app-store/buy-points'
 import {
   AppleOfferChangedError,
@@ -18,6 +18,7 @@ import {
 } from '../../app-store/purchase-errors'
 import { settleAppleTransactions } from '../../app-store/settle-purchases'
 import { isDelivered, type AppleSettlement } from '../../app-store/settlement-calls'
+import { formatPointCount } from '../../payments/money-texts'
 import { paymentNews } from '../../payments/payment-wait'
 import { createPollWindow } from '../../payments/poll-window'
 import { openPointsOutcome } from '../points-pages'
@@ -34,12 +35,14 @@ const ASK_BUY_ANEW = {
 const NOTHING_OPEN = '没有待确认的购买，可以选购积分。'
 const NOT_BOUGHT = '购买未完成，请稍后重试。'
 
-/** What is told of a purchase that leads to no page of its own. */
-function describeEnd(ending: Ending): string {
-  const { state, failureKind, recovered } = ending
-  if (isDelivered(ending)) {
-    return recovered ? '此前的购买已到账。如仍需购买，请再次确认。' : '此前的购买已到账，可在积分中心查看。'
-  }
+/** What its buyer reads beside the offer. Not every purchase was written down, so its points may be unknown. */
+function describeDelivery({ recovered }: Ending, points: number | undefined): string {
+  const credited = points ? `上次购买的 ${formatPointCount(points)} 积分已到账` : '此前的购买已到账'
+  return recovered ? `${credited}。如仍需购买，请再次确认。` : credited
+}
+
+/** What is told of a purchase that has brought no points. */
+function describeEnd({ state, failureKind, recovered }: Ending): string {
   if (state === 'failed') return failureKind === 'failed' ? NOT_BOUGHT : ''
   return recovered ? '此前的购买已退款或需要核验，请查看积分明细。' : '这笔交易已退款或需要核验，请查看积分明细。'
 }
@@ -59,6 +62,8 @@ export function useStorePurchase() {
   const isBuying = shallowRef(false)
   /** The buyer has asked how things stand. */
   const isChecking = shallowRef(false)
+  /** What became of an earlier purchase. */
+  const lastPurchase = shallowRef('')
   const polls = createPollWindow(async () => {
     await check()
     return state.attempt !== null
@@ -106,7 +111,7 @@ export function useStorePurchase() {
       if (!isCurrent()) return null
       offers.readAttempt()
       const last = settled.at(-1)
-      if (last) await showEnd(last)
+      if (last) await showEnd(last, last.attemptId === attempt?.id ? attempt : null)
       else if (attempt && !state.attempt) tell(NOT_BOUGHT)
       else if (isUnread && isChecking.value) tell(NOTHING_OPEN)
       return null
@@ -118,12 +123,15 @@ export function useStorePurchase() {
   }
 
   /** While the page is hidden it stays written down, and the next look finds it again. */
-  async function showEnd(ending: Ending): Promise<void> {
+  async function showEnd(ending: Ending, attempt: AppleAttemptRecord | null): Promise<void> {
     const { orderId, attemptId } = ending
     if (!isShown) return
     const isOwn = attemptId !== undefined && attemptId === ownAttemptId
     const isLed = isOwn && orderId && isDelivered(ending) && (await openPointsOutcome({ orderId, continuationId })).ok
-    if (!isLed) tell(describeEnd(ending))
+    if (isLed) return
+    const points = state.catalog?.items.find(({ productId }) => productId === attempt?.productId)?.points
+    if (isDelivered(ending)) lastPurchase.value = describeDelivery(ending, points)
+    else tell(describeEnd(ending))
   }
 
   async function buy(): Promise<void> {
@@ -133,13 +141,14 @@ export function useStorePurchase() {
     const isCurrent = capture()
     const isActive = (): boolean => isShown && isCurrent()
     isBuying.value = true
+    lastPurchase.value = ''
     try {
       if (!(await offers.canBuyAgain())) return
       const ending = await purchaseApplePoints({ catalog, chosen, isActive })
       if (!isCurrent()) return
       if (!ending.recovered) ownAttemptId = ending.attemptId
       offers.readAttempt()
-      await showEnd(ending)
+      await showEnd(ending, null)
     } catch (error) {
       if (isCurrent()) await showFailure(error)
     } finally {
@@ -204,6 +213,7 @@ export function useStorePurchase() {
     offers.forget()
     ownAttemptId = undefined
     untold = ''
+    lastPurchase.value = ''
     isAllowed.value = readSessionOwner() !== ''
     if (isAllowed.value) void load()
   })
@@ -237,6 +247,7 @@ export function useStorePurchase() {
     selected,
     isBuying,
     isChecking,
+    lastPurchase,
     isLocked,
     /** The one next step of the page. */
     submit(): void {
