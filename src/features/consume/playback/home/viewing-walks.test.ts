@@ -172,5 +172,6 @@ async function watchAtRandom(seed: number) {
   await end()
 }
 
-// After a change of the playback, let some thousand others watch: SEEDS=1-3000
-it.each(seedsOr([1, 120, 222, 501]))('shows everybody what they want to see, where they were: %i', watchAtRandom)
+// Of any four, these miss the fewest lines that somebody takes out of the playback.
+// After a change of it, let some thousand others watch: SEEDS=1-3000
+it.each(seedsOr([18, 107, 209, 222]))('shows everybody what they want to see, where they were: %i', watchAtRandom)
