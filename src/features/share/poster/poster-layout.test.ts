@@ -18,6 +18,11 @@ it('does not break a count in two', () => {
   expect(statLines.map(({ value }) => value)).toEqual([['12.3w'], ['TavloAPP'], ['一个很长的', '笔名']])
 })
 
+it('breaks no date in two, but an address', () => {
+  expect(wrapShareText('想在 2026-12-26 05:32 首映。', 10, 120)).toEqual(['想在 ', '2026-12-26 ', '05:32 首映。'])
+  expect(wrapShareText('见tavlo.example', 10, 120)).toEqual(['见tav', 'lo.example'])
+})
+
 it('keeps whole characters and empty lines', () => {
   expect(wrapShareText('🌧🌧🌧\r\n', 10, 20)).toEqual(['🌧🌧', '🌧', ''])
 })

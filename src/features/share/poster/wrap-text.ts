@@ -5,8 +5,8 @@ const widthOf = (character: string): number => {
   return character >= '!' && character <= '~' ? 1.15 : 1
 }
 
-/** A character with the marks that close it, since no line may begin with one of those. */
-const UNBROKEN = /[^][，。、；：！？…》」』）”’]{0,3}/gu
+/** A short word, a date or a character, with the marks that close it: no line may begin with one of those. */
+const UNBROKEN = /(?:[!-~]{1,10}(?![!-~])|[^])[，。、；：！？…》」』）”’]{0,3}/gu
 
 export function measureShareText(text: string, fontSize: number): number {
   return Array.from(text).reduce((width, character) => width + widthOf(character) * fontSize, 0)
