@@ -2,10 +2,10 @@ import { CAST_ACCEPT_PAGE, castLinkQuery, readSharedCastLink } from '@/features/
 import { PREMIERE_INVITATION_PAGES, readSharedInvite } from '@/features/launch/tickets/signed-invite'
 import type { QueryRecord } from '@/lib/query'
 
-/** A message that ends in a link which opens an invitation to anybody who holds it: never show, keep or log the link. */
+/** A message with a link which opens an invitation to anybody who holds it: never show, keep or log the link. */
 export interface Invitation {
   name: '参演邀请' | '首映邀请'
-  /** What stands before the link. */
+  /** What is said beside the link. */
   words: string
   page: string
   query: QueryRecord
@@ -20,11 +20,14 @@ function readLink(address: string): Link | null {
   return premiere && { name: '首映邀请', ...premiere }
 }
 
-/** Nothing for a message that doesn't end in the link of an invitation. */
+/** Chinese words may follow an address without a blank. */
+const ADDRESSES = /https?:\/\/[!-~]+/g
+
+/** Nothing for a message with another link, or with several. */
 export function readInvitation(text: string): Invitation | null {
-  const [, words = '', address = ''] = /^(.*?)(\S+)$/s.exec(text.trim()) ?? []
-  const link = readLink(address)
-  return link && { ...link, words: words.trim() }
+  const [address = '', another] = text.match(ADDRESSES) ?? []
+  const link = another ? null : readLink(address)
+  return link && { ...link, words: text.replace(address, ' ').trim() }
 }
 
 /** Which invitation a text links to. Of a text that was cut off, the end of the link may be missing. */

@@ -6,6 +6,7 @@ import {
   SUPPORT_INVITATION_PAGE,
   WATCH_INVITATION_PAGE,
 } from '@/features/launch/tickets/signed-invite'
+import { shareConnections } from '@/features/share/share-connections'
 import { openAccountApp, type AccountApp } from '../../../../tests/support/account-app'
 import type { ThreadMessage } from '../inbox/inbox-records'
 import ThreadMessageRow from './ThreadMessageRow.vue'
@@ -27,6 +28,7 @@ function show(text: string, userId = 'friend') {
 
 it.each([
   [`${WORDS}\n${link}`, WORDS],
+  [`${WORDS}${link}看看`, `${WORDS} 看看`],
   [link, '对方邀请你参演'],
 ])('leads a friend from the message into the invitation, and shows nothing of its link: %#', async (text, words) => {
   const row = show(text)
@@ -38,8 +40,15 @@ it.each([
 })
 
 it.each([SUPPORT_INVITATION_PAGE, WATCH_INVITATION_PAGE])('leads a friend to a premiere: %s', async (page) => {
+  shareConnections.fetchPremiere = async (premiereId) => ({
+    premiereId,
+    title: `${premiereId} 雨停之前别回头`,
+    state: 'scheduled',
+    publicStatusText: '',
+  })
   const row = show(`${buildSignedInviteUrl(page, 'rain', 'secret+/=')}&inv=123456789`)
   expect(row.text()).toContain('对方邀请你参加首映礼')
+  await vi.waitFor(() => expect(row.text()).toContain('《rain 雨停之前别回头》'))
   expect(row.html()).not.toMatch(/https|secret/)
   await row.get('.invite-card button').trigger('click')
   await vi.waitFor(() => expect(app.opened).toEqual([`navigate ${page}?premiereId=rain&sig=secret%2B%2F%3D`]))
@@ -54,7 +63,7 @@ it.each([
   link.replace('https:', 'http:'),
   link.replace('capability', 'something'),
   link.replace('cast-accept', 'cast-upload'),
-  `${link} 看看`,
+  `${link} ${link}`,
 ])('takes nothing else for an invitation: %s', (text) => {
   expect(show(text).find('.invite-card').exists()).toBe(false)
 })
