@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
-import { getConsumerApiClient } from '@/api/consumer-auth'
+import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { pageNavigator } from '@/platform/page-host/host'
+import { findSamplePerson } from '../../../../../service/people'
 import { placeAt, supporterCountOf } from '../../../../../service/premieres/evening'
 import { participantIdOf, signatureOf } from '../../../../../service/premieres/participants'
+import { issueTicket } from '../../../../../service/premieres/tickets'
 import { createChance, seedsOr } from '../../../../../tests/support/chance'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { openHall } from '../../../../../tests/support/premiere-hall'
@@ -137,7 +139,7 @@ it.each([
 })
 
 it.each([
-  [{ startsAtMs: Date.parse('2026-12-24T12:59:00Z') }, '首映礼已经开始，不能再预约了', 'seat'],
+  [{ startsAtMs: Date.parse('2026-12-24T12:59:00Z') }, '首映礼已经开始，不能再预约了', null],
   [{ startsAtMs: Date.parse('2026-12-20T12:00:00Z') }, '首映礼已经结束', null],
   [{ gathering: { threshold: 2, deadlineAtMs: 0 } }, '首映礼已经取消', null],
 ])('asks nobody for a number when it is too late: %o', async (change, closed, way) => {
@@ -152,6 +154,20 @@ it.each([
   page.goOn()
   await vi.advanceTimersByTimeAsync(100)
   expect([page.isAnswering.value, page.closed.value, page.way.value]).toEqual([false, closed, way])
+})
+
+it.each([
+  ['somebody who has a ticket', true, 'seat'],
+  ['a guest, whose number may have one', false, 'seat'],
+  ['nobody who is known to have none', true, null],
+])('leads %s into a premiere that has begun', async (_name, isSignedIn, way) => {
+  const { evening, page } = await openInvited(2)
+  if (isSignedIn && way) issueTicket(evening, findSamplePerson('chenmo')?.userId ?? '', 'issued')
+  if (!isSignedIn) getConsumerSession().clearSession()
+  Object.assign(evening, { gathering: undefined, startsAtMs: Date.now() - 1000 })
+  page.goOn()
+  await vi.advanceTimersByTimeAsync(200)
+  expect([page.closed.value, page.way.value]).toEqual(['首映礼已经开始，不能再预约了', way])
 })
 
 it('leads to the ticket again when the page that tells about it did not open', async () => {

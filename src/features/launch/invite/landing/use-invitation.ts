@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { navigateRequiringSession } from '@/features/account/session-guard'
+import { useVisitor } from '@/features/account/use-visitor'
 import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { showToast } from '@/platform/messages'
@@ -33,19 +34,30 @@ export function useInvitation(successPath: string) {
   const isConfirmed = shallowRef(false)
   /** Of a friend whose participation was confirmed, but the page that tells about it didn't open. */
   const untoldTicket = shallowRef('')
+  /** Known only of who is signed in: a guest may have proved their number elsewhere. */
+  const hasNoTicket = shallowRef(false)
   const closed = computed(() => (detail.value && CLOSED[detail.value.state]) ?? null)
   const runner = createLatestRequestRunner()
 
   /** Where friends who have a seat go on; null for all who can still answer. They may come with their old invitation. */
   const way = computed(() => {
     if (untoldTicket.value) return 'ticket'
-    return detail.value?.state === 'live' ? 'seat' : null
+    return detail.value?.state === 'live' && !hasNoTicket.value ? 'seat' : null
+  })
+
+  const visitor = useVisitor({
+    read: () => void (invitation.value && load(invitation.value)),
+    forget: () => (hasNoTicket.value = false),
   })
 
   async function load({ premiereId }: OpenedInvitation): Promise<void> {
+    const isKnown = visitor.isKnown.value
     const { current, value } = await runner.run((signal) => fetchPremierePublicDetail({ premiereId, signal }))
     if (!current) return
-    if (value.ok) detail.value = value.data
+    if (value.ok) {
+      detail.value = value.data
+      hasNoTicket.value = isKnown && value.data.viewerEntryAction === 'unavailable'
+    }
     isLoading.value = false
     if (closed.value) isAnswering.value = false
   }
