@@ -15,8 +15,8 @@ type Evening = Awaited<ReturnType<typeof openEvening>>
 const STUCK_MS = 10_000
 /** A phone can't know the server's time any better than its line is quick. */
 const CLOCK_ERROR_SECONDS = 0.25
-/** With the time in which it closes. */
-const LONGEST_CLOSED_MS = 12_000
+/** It closes during the last 2.1 s of the opening, and then waits 10 s for the film. */
+const LONGEST_CLOSED_MS = 12_400
 const WORDS = '这一句还没写完'
 let followerCount = 0
 
@@ -239,8 +239,10 @@ export function openFollower(evening: Evening, chance: Chance) {
     if ((page.curtain?.value?.motion ?? 'reveal') === 'reveal') closedSinceMs = nowMs
     if (nowMs - closedSinceMs > LONGEST_CLOSED_MS) fault('looks at a closed curtain')
     const flying = danmakuState.value.items.map(({ renderId }) => renderId)
-    if (truth.isSure && !truth.isClip) saidBetweenClips = new Set(flying)
-    else if (displayPhase.value === 'interactive' && flying.some((id) => saidBetweenClips.has(id))) {
+    const isOverClip = displayPhase.value === 'interactive'
+    // Who is offline may still be at the clip before.
+    if (truth.isSure && !truth.isClip && !isOverClip) saidBetweenClips = new Set(flying)
+    else if (isOverClip && flying.some((id) => saidBetweenClips.has(id))) {
       fault('reads over a clip what was said before it')
     }
     const wasOpen = isOpen

@@ -19,7 +19,7 @@ export function openSpeechListener(evening: Evening, chance: Chance) {
   const sounds = createPosedSounds(secondsOf, chance.pick([100, 900, 2500]))
   const faults: string[] = []
   const begun = new Set<string>()
-  /** They were offline, and had heard nothing of it yet. */
+  /** They were offline or away, and had heard nothing of it yet. */
   const mayBeMissed = new Set<string>()
   let offlineUntilMs = 0
   let awayUntilMs: number | null = null
@@ -70,6 +70,11 @@ export function openSpeechListener(evening: Evening, chance: Chance) {
   }
   let page = open()
 
+  function noteMissed(): void {
+    const { value: speech } = page.stage.active
+    if (speech?.motion === 'speech' && speech.positionSeconds === 0) mayBeMissed.add(speech.kind)
+  }
+
   function disturb(): void {
     const acts = [
       () => {
@@ -78,10 +83,12 @@ export function openSpeechListener(evening: Evening, chance: Chance) {
       },
       () => sounds.interrupt(chance.pick(['stopped', 'failed']) ?? 'failed'),
       () => {
+        noteMissed()
         page.close()
         page = open()
       },
       () => {
+        noteMissed()
         page.hide()
         awayUntilMs = monotonicNowMs() + (chance.pick([300, 4000, 15_000]) ?? 0)
       },
@@ -104,9 +111,10 @@ export function openSpeechListener(evening: Evening, chance: Chance) {
 
   /** Each speech as it was heard, in seconds. */
   function check(): string[] {
-    const ids = new Set(sounds.heard.map(({ url }) => url.replace(/\?.*/, '')))
+    const heard = sounds.heard.filter(({ to }) => to > 0)
+    const ids = new Set(heard.map(({ url }) => url.replace(/\?.*/, '')))
     for (const id of ids) {
-      const pieces = sounds.heard.filter(({ url }) => url.startsWith(id))
+      const pieces = heard.filter(({ url }) => url.startsWith(id))
       let reached = 0
       for (const { from, to } of pieces) {
         if (from > reached + 0.1) faults.push(`skipped ${reached} to ${from}`)

@@ -63,12 +63,13 @@ export function createCeremonyRecord() {
   const hasReceipt = ({ token, expiresAt }: CeremonyProgress): boolean =>
     Boolean(token && expiresAt && state && !isPast(expiresAt, state))
 
-  /** A speech that is over is held only for who was hearing it. */
+  /** A speech that is over is held only for who was hearing it, not for who was cut off before its first word. */
   function isDue(kind: CeremonyKind): boolean {
     const reached = progress.value[kind]
     if (told.value[kind]) return true
+    const isMissed = reached?.motion === 'speech' && reached.positionSeconds === 0
     const isInProgram = state?.program.some(({ programItemId }) => programItemId === reached?.itemId)
-    return Boolean(reached && reached.motion !== 'complete' && isInProgram && hasReceipt(reached))
+    return Boolean(reached && reached.motion !== 'complete' && !isMissed && isInProgram && hasReceipt(reached))
   }
 
   function holdNext(): void {

@@ -164,6 +164,22 @@ it.each([
   expect([heard(), stage.canPlayMedia.value]).toEqual([expected, isFilmOn])
 })
 
+it.each(['away', 'gone'])(
+  'shows the film to who was cut off before the first word, and %s until its end',
+  async (how) => {
+    const first = openStage()
+    await first.pass(2)
+    await first.loseNetwork(10)
+    if (how === 'away') first.stage.suspend()
+    else first.stage.dispose()
+    await vi.advanceTimersByTimeAsync(30_000)
+    const { stage, pass, heard } = how === 'away' ? first : openStage()
+    stage.show()
+    await pass(1)
+    expect([heard(), stage.canPlayMedia.value]).toEqual([[], true])
+  },
+)
+
 it('lets words be read, and goes on when that is done', async () => {
   const { stage, pass } = openStage({ audioUrl: null, resumeToken: null, resumeExpiresAt: null })
   await pass(8)

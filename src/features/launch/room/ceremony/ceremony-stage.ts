@@ -112,7 +112,8 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     audioState.value = heard
     const { value: ceremony } = record.held
     if (ceremony?.motion !== 'speech' || heard.outputKind !== ceremony.kind) return
-    const hasNewSecond = Math.floor(heard.positionSeconds) > Math.floor(ceremony.positionSeconds)
+    const { positionSeconds } = ceremony
+    const hasNewSecond = positionSeconds === 0 || Math.floor(heard.positionSeconds) > Math.floor(positionSeconds)
     if (hasNewSecond || heard.status === 'unavailable') noteHeard()
     if (heard.status === 'ended') advance()
     if (heard.status === 'unavailable') recover()
