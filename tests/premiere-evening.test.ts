@@ -173,8 +173,7 @@ it('shows the film to guests who touch nothing, also to one without a network du
   await cutOff.context.setOffline(true)
   await expect.poll(async () => (await evening.rowOn())?.item.programItemId, { timeout: 60_000 }).toBe('item-2')
   await cutOff.context.setOffline(false)
-  for (const { page } of [waiting, cutOff]) {
-    await expectTogether(page, evening)
-    await page.getByText('轻触开启声音').waitFor()
-  }
+  await expectTogether(cutOff.page, evening, 10_000)
+  await expectTogether(waiting.page, evening)
+  for (const { page } of [waiting, cutOff]) await page.getByText('轻触开启声音').waitFor()
 })

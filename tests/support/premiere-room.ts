@@ -55,5 +55,5 @@ async function latenessOf(page: Page, evening: RoomEvening): Promise<number> {
   return (Date.now() - (row?.startMs ?? NaN)) / 1000 - 3 - position
 }
 
-export const expectTogether = (page: Page, evening: RoomEvening): Promise<void> =>
-  expect.poll(async () => Math.abs(await latenessOf(page, evening)), { timeout: 40_000 }).toBeLessThan(2)
+export const expectTogether = (page: Page, evening: RoomEvening, withinMs = 40_000): Promise<void> =>
+  expect.poll(async () => Math.abs(await latenessOf(page, evening)), { timeout: withinMs }).toBeLessThan(2)
