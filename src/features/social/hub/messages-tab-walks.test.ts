@@ -150,7 +150,7 @@ async function live(seed: number): Promise<string[]> {
 }
 
 // After a change to the lists, let some hundred others walk: SEEDS=1-300
-it.each(seedsOr([1, 2, 3, 4]))(
+it.each(seedsOr([1, 2, 3, 699]))(
   'has own words in the list at once, others soon, and as many unread as the badge, while friends write (%s)',
   async (seed) => {
     expect(await live(seed), `seed ${seed}`).toEqual([])

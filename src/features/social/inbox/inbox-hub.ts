@@ -8,6 +8,8 @@ export interface InboxHubSnapshot {
   generation: number
   conversations: readonly ConversationSummary[]
   strangerConversations: readonly ConversationSummary[]
+  /** When the server was asked for them, by the clock that only grows. */
+  conversationsAskedAtMs: number
   notifications: readonly NotificationItem[]
   /** Why the last read of each list failed; '' when it didn't. */
   conversationError: string
@@ -20,6 +22,7 @@ export const EMPTY_HUB: InboxHubSnapshot = {
   generation: 0,
   conversations: [],
   strangerConversations: [],
+  conversationsAskedAtMs: -Infinity,
   notifications: [],
   conversationError: '',
   notificationError: '',
@@ -28,13 +31,14 @@ export const EMPTY_HUB: InboxHubSnapshot = {
 
 export interface InboxHubUpdate {
   generation: number
+  askedAtMs?: number
   conversations?: InboxResult<ConversationPage>
   notifications?: InboxResult<{ items: readonly NotificationItem[] }>
 }
 
 /** Lists come one by one, and a failed read leaves its list as it was. What an older refresh brings is ignored. */
 export function mergeInboxHub(hub: InboxHubSnapshot, update: InboxHubUpdate): InboxHubSnapshot {
-  const { generation, conversations, notifications } = update
+  const { generation, askedAtMs = -Infinity, conversations, notifications } = update
   if (generation < hub.generation) return hub
   return {
     ...hub,
@@ -42,6 +46,7 @@ export function mergeInboxHub(hub: InboxHubSnapshot, update: InboxHubUpdate): In
     ...(conversations?.ok && {
       conversations: conversations.data.items,
       strangerConversations: conversations.data.strangerItems,
+      conversationsAskedAtMs: askedAtMs,
     }),
     ...(conversations && { conversationError: conversations.ok ? '' : conversations.message }),
     ...(notifications?.ok && { notifications: notifications.data.items }),

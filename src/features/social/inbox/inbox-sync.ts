@@ -68,6 +68,7 @@ export function createInboxSyncController(options: InboxSyncOptions) {
   async function read(origin: 'auto' | 'manual'): Promise<void> {
     const own = (generation += 1)
     const key = state.value.accountKey
+    const askedAtMs = monotonicNowMs()
     change({ refreshing: true })
 
     async function take<T>(
@@ -84,7 +85,7 @@ export function createInboxSyncController(options: InboxSyncOptions) {
       if (!isNews || state.value.accountKey !== key) return result
       if (result.ok) told[list] = own
       const { hub } = state.value
-      change({ hub: mergeInboxHub(hub, { generation: Math.max(own, hub.generation), ...toUpdate(result) }) })
+      change({ hub: mergeInboxHub(hub, { generation: Math.max(own, hub.generation), askedAtMs, ...toUpdate(result) }) })
       return result
     }
     const [conversations, notifications] = await Promise.all([
@@ -133,7 +134,7 @@ export function createInboxSyncController(options: InboxSyncOptions) {
   }
 }
 
-type ToUpdate<T> = (result: InboxResult<T>) => Omit<InboxHubUpdate, 'generation'>
+type ToUpdate<T> = (result: InboxResult<T>) => Pick<InboxHubUpdate, 'conversations' | 'notifications'>
 
 function keep(
   port: InboxSnapshotPort,

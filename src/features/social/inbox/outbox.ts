@@ -4,6 +4,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { createKeptWords } from '@/features/account/kept-words'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { filled, instant, nonEmpty, wholeNumber } from '@/lib/decode'
+import { monotonicNowMs } from '@/platform/clock'
 import { onNetworkChange } from '@/platform/network'
 import { createConversationClientMessageId } from './client-message-id'
 import { createConversationMemory } from './conversation-memory'
@@ -37,6 +38,8 @@ interface Outgoing extends PendingThreadMessage {
 
 const LONGEST_PAUSE_MS = 15_000
 const LEAVES_BY_ITSELF_MS = 86_400_000
+/** So much later every server lists a talk with words. */
+const LISTED_WITHIN_MS = 60_000
 /** So far may the server's clock be behind the phone's. */
 const CLOCK_DRIFT_MS = 60_000
 const UNKNOWN = '发送结果未知，请回查后重试'
@@ -100,6 +103,8 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
   /** Which message stands at which place of the talk. */
   const places = new Map<number, string>()
   let [shownSequence, listedSequence] = [0, 0]
+  /** When the first words from here had arrived, by the clock that only grows. */
+  let arrivedAtMs = Infinity
   let knownSequence = keptSequences.read(conversationId) ?? null
   let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -194,6 +199,7 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
       clearTimeout(timer)
     }
     places.set(sequence, clientMessageId)
+    arrivedAtMs = Math.min(arrivedAtMs, monotonicNowMs())
     know(sequence)
     change(clientMessageId, { phase: 'sent', trouble: '', sequence, saidAt: createdAt })
     const text = state.messages.find((one) => one.clientMessageId === clientMessageId)?.text
@@ -280,8 +286,8 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
       if (lastSequence > 0) know(lastSequence)
       dropKnown()
     },
-    /** The server has listed the conversation before. */
-    wasListed: (): boolean => listedSequence > 0,
+    /** A list that was asked for then lacks the talk, though it has been listed before or has had words for long. */
+    isHidden: (askedAtMs: number): boolean => listedSequence > 0 || askedAtMs - arrivedAtMs > LISTED_WITHIN_MS,
     /** What was said on this phone at that place of the talk. */
     idAt: (sequence: number): string | undefined => places.get(sequence),
   }

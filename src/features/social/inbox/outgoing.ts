@@ -6,8 +6,6 @@ import { outboxes, type PendingThreadMessage } from './outbox'
 import { partners } from './partners'
 
 const MOST_PREVIEW_CHARACTERS = 120
-/** A talk that the server still doesn't list, or no longer, has been hidden, as with somebody who was blocked. */
-const LISTED_WITHIN_MS = 60_000
 
 type Said = Pick<ConversationSummary, 'latestMessage' | 'lastMessageAt'>
 
@@ -31,11 +29,14 @@ function readOutgoing(): Map<string, PendingThreadMessage> {
   return outgoing
 }
 
-function newTalk(conversationId: string, message: PendingThreadMessage): ConversationSummary | null {
+/** Null for a talk that the server has hidden, as with somebody who was blocked. */
+function newTalk(
+  conversationId: string,
+  message: PendingThreadMessage,
+  { conversationsAskedAtMs }: InboxHubSnapshot,
+): ConversationSummary | null {
   const [ownId, partner] = [getAccountState().getAccountId(), partners.find(conversationId)?.value]
-  const isLate = message.phase === 'sent' && Date.now() - Date.parse(message.saidAt) > LISTED_WITHIN_MS
-  const isHidden = isLate || outboxes.find(conversationId)?.wasListed()
-  if (!ownId || !partner || isHidden) return null
+  if (!ownId || !partner || outboxes.find(conversationId)?.isHidden(conversationsAskedAtMs)) return null
   const { userId, displayName, avatarUrl = null } = partner
   return {
     conversationId,
@@ -61,6 +62,6 @@ export function withOutgoing(hub: InboxHubSnapshot): InboxHubSnapshot {
   }
   const conversations = hub.conversations.map(renew)
   const strangerConversations = hub.strangerConversations.map(renew)
-  const added = [...outgoing].map(([conversationId, message]) => newTalk(conversationId, message))
+  const added = [...outgoing].map(([conversationId, message]) => newTalk(conversationId, message, hub))
   return { ...hub, strangerConversations, conversations: [...conversations, ...added.filter((one) => one !== null)] }
 }
