@@ -68,7 +68,7 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
     // Another asset is on the screen by now.
     if (!isCurrent()) return forgetWish()
     if (!isDone && !unseen()) return
-    if (!unseen()) done()
+    if (isDone) done()
     closeCandidate()
   }
 

@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
+import { getAccountState } from '@/features/account/account-state'
 import { operation } from '../../workbench/tiles/test-stage'
 import { emptyPreview, previewImage, type PromoCandidatePreview } from './candidate-preview'
 import { candidateAction, canModify, readableDefinition, statusMessage } from './candidate-sheet'
@@ -75,4 +76,31 @@ it('closes what was typed for one picture when another one is looked at', async 
   expect(sheet.vm.dismissEditor()).toBe(false)
   expect(sheet.emitted('dismissRegeneration')).toBeUndefined()
   sheet.unmount()
+})
+
+it('has the wish for another picture again after the app was closed, until it was taken', async () => {
+  getAccountState().login('linwan')
+  const open = async () => {
+    const sheet = mount(PromoCandidateSheet, { props: { preview: preview() } })
+    await sheet
+      .findAll('button')
+      .find((button) => button.text().includes('重新生成'))
+      ?.trigger('click')
+    return { sheet, text: () => sheet.get('textarea').element.value }
+  }
+  const first = await open()
+  await first.sheet.get('textarea').setValue('换成红色')
+  first.sheet.unmount()
+
+  const again = await open()
+  expect(again.text()).toBe('换成红色')
+  await again.sheet
+    .findAll('button')
+    .find((button) => button.text() === '确认生成')
+    ?.trigger('click')
+  const [, done] = again.sheet.emitted<[string, () => void]>('regenerate')?.[0] ?? []
+  done?.()
+  again.sheet.unmount()
+  expect((await open()).text()).toBe('')
+  getAccountState().logout()
 })
