@@ -80,6 +80,10 @@ it('lets a text wait for whoever wrote it, in each place', async () => {
   expect([text.value, open().value]).toEqual(['还没登录', '还没登录'])
   await phone.signInAs('linwan')
   expect(text.value).toBe('好看')
+  endSession()
+  text.value = '还想再看一遍'
+  await phone.signInAs('linwan')
+  expect([text.value, open().value]).toEqual(['好看\n还想再看一遍', '好看\n还想再看一遍'])
   text.value = ''
   expect(open().value).toBe('')
 })

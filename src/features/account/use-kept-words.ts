@@ -12,13 +12,14 @@ export interface WaitingWords<Words> extends ShallowRef<Words> {
 /**
  * What somebody writes in one field or form waits for them until it is sent. A place tells apart what the field is used for, such
  * as the works that somebody reviews. What a guest has typed is theirs as soon as it is known who they are; nobody else gets to see
- * it. Replace a record instead of changing it in place.
+ * it. `join` puts it behind what they had written here before. Replace a record instead of changing it in place.
  */
 export function useKeptWords<Words>(
   field: string,
   schema: v.GenericSchema<unknown, Words>,
   empty: Words,
   place: () => string = () => '',
+  join: (before: Words, typed: Words) => Words = (_before, typed) => typed,
 ): WaitingWords<Words> {
   const kept = createKeptWords(field, schema)
   const account = getAccountState()
@@ -39,8 +40,10 @@ export function useKeptWords<Words>(
     const earlier = writer
     writer = account.getAccountId()
     if (earlier === writer) return
-    if (earlier === null && !isEmpty()) keep()
-    else words.value = read()
+    if (earlier !== null || isEmpty()) return void (words.value = read())
+    const before = kept.read(place())
+    if (before !== undefined) words.value = join(before, words.value)
+    keep()
   }
   onScopeDispose(account.subscribe(meet))
 
@@ -59,6 +62,9 @@ export function useKeptWords<Words>(
   return Object.assign(words, { beginSending })
 }
 
+export const joinTexts = (before: string, typed: string): string =>
+  before.trim() === typed.trim() ? typed : [before, typed].filter((text) => text.trim()).join('\n')
+
 /** The same for a plain text. */
 export const useKeptText = (field: string, place?: () => string): WaitingWords<string> =>
-  useKeptWords(field, v.string(), '', place)
+  useKeptWords(field, v.string(), '', place, joinTexts)

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { useKeptWords } from '@/features/account/use-kept-words'
+import { joinTexts, useKeptWords } from '@/features/account/use-kept-words'
 
 const newReviewSchema = v.object({
   /** Of five stars; null when none was chosen. */
@@ -13,7 +13,11 @@ export type NewReview = v.InferOutput<typeof newReviewSchema>
 export const NO_REVIEW: NewReview = { rating: null, body: '' }
 
 /** It waits for its writer until it is published. */
-export const useReviewDraft = (releaseId: () => string) => useKeptWords('review', newReviewSchema, NO_REVIEW, releaseId)
+export const useReviewDraft = (releaseId: () => string) =>
+  useKeptWords('review', newReviewSchema, NO_REVIEW, releaseId, (before, typed) => ({
+    rating: typed.rating ?? before.rating,
+    body: joinTexts(before.body, typed.body),
+  }))
 
 /** What its writer hears. An attempt from before may have arrived, with the stars that it had then. */
 export function describePublishedReview({ rating }: NewReview, arrivedRating: number | null): string {

@@ -48,7 +48,9 @@ it('keeps a long story while its page is left, but not over a sign-out', async (
   await submit()
   closePageSetups()
   // The server has the ticket. What is sent again is the same one.
-  await openAgain().submit()
+  const again = openAgain()
+  expect([again.form.message, again.isLocked.value]).toEqual(['工单提交结果未知，请重试', true])
+  await again.submit()
   expect([await countTickets(), openAgain().form.description]).toEqual([1, ''])
 
   openForm()

@@ -35,6 +35,9 @@ const feedbackSchema = v.object({
 type FeedbackWords = v.InferOutput<typeof feedbackSchema>
 const NO_WORDS: FeedbackWords = { categoryIndex: 0, description: '', contact: '', request: null }
 
+/** Why words that were taken up again can't be changed. */
+const messageFor = ({ request }: FeedbackWords): string => (request ? '工单提交结果未知，请重试' : '')
+
 /**
  * What somebody tells the support. From the first try on one and the same ticket is sent, until the server has taken or refused it.
  */
@@ -43,7 +46,7 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
   const form = reactive({
     ...kept.value,
     screenshot: { ...NO_SCREENSHOT },
-    message: '',
+    message: messageFor(kept.value),
     isSubmitting: false,
     ticketId: '',
   })
@@ -56,7 +59,15 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
     { flush: 'sync' },
   )
   // Somebody else has theirs.
-  watch(kept, (words) => void (form.ticketId || Object.assign(form, words)), { flush: 'sync' })
+  watch(
+    kept,
+    (words) => {
+      if (form.ticketId) return
+      if (words.request !== form.request) form.message = messageFor(words)
+      Object.assign(form, words)
+    },
+    { flush: 'sync' },
+  )
   const visit = usePageVisit(() => Object.assign(form, { ticketId: '', isSubmitting: false }))
   const isLocked = computed(() => form.isSubmitting || form.request !== null || form.ticketId !== '')
 
