@@ -81,6 +81,40 @@ const NOT_FOR_GUESTS = [
   'src/features/launch/live/{installed-adapter,dominate-sender}.ts',
 ]
 
+// Phones close apps in the middle of a sentence.
+const LONG_TEXTS = ['textarea', 'KeyboardInputPopup', 'PromoRegenerationDialog']
+const unkept = {
+  selector: [
+    `VElement[rawName=/^(${LONG_TEXTS.join('|')})$/]`,
+    'VElement[rawName="CountedTextField"] VAttribute[key.name="long"]',
+  ].join(', '),
+  message: 'Keep what is written here until it is sent (useKeptText), and add the file to KEPT.',
+}
+const KEPT = [
+  // What they hold is kept by whoever calls them.
+  'src/components/{dialog/KeyboardInputPopup,field/CountedTextField}.vue',
+  'src/features/promo/characters/PromoRegenerationDialog.vue',
+  'src/features/cast/review/CastReviewScreen.vue',
+  'src/features/consume/comments/{CommentsSheetShell,PlayerCommentsSheet}.vue',
+  'src/features/consume/detail/ReviewWritePanel.vue',
+  'src/features/create/interviews/{guest/H5ChatScreen,self/SelfAnswerCard}.vue',
+  'src/features/create/publishing/{dramas/editor/EditorProfileCard,story-info/StoryInfoEditorScreen}.vue',
+  'src/features/create/tab/screen/CreateChatComposer.vue',
+  'src/features/launch/{apply/steps/SpeechField,invite/sending/LaunchWatchInviteScreen}.vue',
+  'src/features/me/profile/fields/ProfileEditBasicFields.vue',
+  'src/features/promo/characters/PromoPersonSheet.vue',
+  'src/features/promo/wizard/{asset-form/PromoAssetForm,object-assets/PromoCandidateSheet}.vue',
+  'src/features/social/interactions/InteractionInboxScreen.vue',
+  'src/features/support/{ChatReportDialog,help/FeedbackForm}.vue',
+]
+const NOT_KEPT = [
+  // A few words for the moment.
+  'src/features/launch/room/screens/{BlessingSheet,creator/DominateForm}.vue',
+  'src/features/share/ShareTitleEditor.vue',
+  // It keeps nothing but in memory.
+  'src/features/me/library-v1/form/LimitedText.vue',
+]
+
 // .vue files, for their templates. Of the other scripts only what oxlint can't check: it reads them faster.
 export default [
   { ignores: ['dist/**', '.cache/**', 'node_modules/**', '**/*.{js,mjs,cjs}', '**/*.test.ts'] },
@@ -116,6 +150,11 @@ export default [
     files: GUESTS_PAGES,
     ignores: NOT_FOR_GUESTS,
     rules: { 'no-restricted-syntax': ['error', lookbehind, circle, statuses, compared, byHand] },
+  },
+  {
+    files: ['src/**/*.vue'],
+    ignores: [...KEPT, ...NOT_KEPT],
+    rules: { 'vue/no-restricted-syntax': ['error', circle, folded, unkept] },
   },
   { files: WITH_STATUSES, rules: { 'no-restricted-syntax': ['error', lookbehind, circle, byHand] } },
 ]

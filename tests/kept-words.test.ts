@@ -1,9 +1,11 @@
+import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, type OpenedApp } from './support/app'
 
 const DRAMA = '/pages/consume/drama-detail?releaseId=drama-umbrella'
 const INTERVIEW = '/pages/create/interview?interviewId=interview-umbrella'
 const REVIEW = '红伞撑开的那一刻，我就知道值了。'
+const ANSWER_FIELD = '本人的文字回答'
 const ANSWER = '是外公从供销社换来的。'
 
 /** Where somebody was writing when the phone closed the app. */
@@ -14,14 +16,22 @@ async function openFields(as: string, sameAs?: OpenedApp) {
   const interview = await openApp({ as, sameAs: drama, path: INTERVIEW })
   return {
     drama,
+    interview,
     review: drama.page.getByRole('textbox', { name: '剧评内容' }),
-    answer: interview.page.getByRole('textbox', { name: '本人的文字回答' }),
+    answer: interview.page.getByRole('textbox', { name: ANSWER_FIELD }),
     async close(): Promise<void> {
       await drama.page.close()
       await interview.page.close()
     },
   }
 }
+
+/** All that somebody can read on a page, and in its fields. */
+const see = (page: Page): Promise<string> =>
+  page.evaluate(() => {
+    const fields = [...document.querySelectorAll<HTMLInputElement>('input, textarea')].map(({ value }) => value)
+    return [document.body.innerText, ...fields].join('\n')
+  })
 
 it('has a review and an answer again after the app was closed, for nobody but their writer', async () => {
   const first = await openFields('linwan')
@@ -31,7 +41,14 @@ it('has a review and an answer again after the app was closed, for nobody but th
 
   const other = await openFields('chenmo', first.drama)
   expect(await other.review.inputValue()).toBe('')
-  expect(await other.drama.page.evaluate((text) => document.body.innerText.includes(text), REVIEW)).toBe(false)
+  // The server refuses it, and the phone has kept it for somebody else.
+  await other.interview.page.getByText('当前会话或采访权限已失效').waitFor()
+  const own = await openApp({ as: 'chenmo', sameAs: first.drama, path: '/pages/create/interview' })
+  await own.page.getByRole('button', { name: /^外婆的红雨伞/ }).tap()
+  expect(await own.page.getByRole('textbox', { name: ANSWER_FIELD }).inputValue()).toBe('')
+  const seen = await Promise.all([other.drama, other.interview, own].map(({ page }) => see(page)))
+  expect(seen.join()).not.toMatch(new RegExp(`${REVIEW}|${ANSWER}`))
+  await own.page.close()
   await other.close()
 
   const again = await openFields('linwan', first.drama)
