@@ -47,7 +47,8 @@ it('lets two people share a work, talk about it, each word once, and meet to wat
   await message(chenmo.page, '那把伞其实是我外婆的').waitFor()
   for (const { page } of [linwan, chenmo]) {
     expect(await message(page, '那把伞其实是我外婆的').count()).toBe(1)
-    expect(await readStorage(page)).not.toMatch(/外婆|三遍/)
+    // Its own words stay on the phone until it has heard that they arrived.
+    await expect.poll(() => readStorage(page)).not.toMatch(/外婆|三遍/)
   }
 
   await linwan.page.evaluate(() => void (location.hash = '#/pages/social/watch-together?releaseId=drama-umbrella'))
