@@ -31,7 +31,7 @@ export function useWatchInvitePage() {
   const isReservationCountKnown = ref(false)
   const tier = ref<InvitationTier>('family')
   const guestName = ref('')
-  /** Nothing: the usual text is sent. It is there again for the next friend, also on another day. */
+  /** Nothing: the usual text is sent. It stays for the next friend: sharing leads into another app, and phones may close this one. */
   const typed = useKeptText('premiere-invitation', () => premiereId)
   const isLoading = ref(premiereId !== '')
   const isReady = ref(false)
