@@ -13,9 +13,9 @@ const IDS = NAMES.map((name) => findSamplePerson(name)?.userId ?? '')
 const OWNERS = [0, 1, 0]
 /**
  * Type, change it, send, say the same again, take back, turn the phone away, scroll, leave, kill the app, be signed out, lend it,
- * block, hear no.
+ * lend it without having signed out, block, hear no.
  */
-const DEEDS = Array.from('tttttttcssssssssdrrhhuulkeLbn')
+const DEEDS = Array.from('tttttttcssssssssdrrhhuulkeLLWWbn')
 const WRITES = [{ path: '/api/v1/messages' }, { path: '/api/v1/messages/read' }]
 const REFUSED = '不通过'
 
@@ -61,6 +61,8 @@ async function live(seed: number): Promise<string[]> {
   const network = openRoughNetwork(backEnd, chance)
   const faults: string[] = []
   const past: Said[][] = []
+  /** By owner: what waits on the phone of both for the one whose session has ended by itself. */
+  const waiting = new Map<number, Pick<Hand, 'typed' | 'said'>>()
   const hands = phones.map((phone, place): Hand => ({ phone, owner: OWNERS[place] ?? 0, typed: '', said: [] }))
   /** An attempt that was late may still arrive, at any place. */
   const refused = new Set<string>()
@@ -71,10 +73,15 @@ async function live(seed: number): Promise<string[]> {
   const openSession = async (owner: number) =>
     (await backEnd.signInAs(NAMES[owner] ?? '')) as { accessToken: string; refreshToken: string }
 
+  const forgive = (said: Said[]): void => {
+    for (const one of said) one.isForgiven = true
+    past.push(said)
+  }
+  /** Somebody finds again what waits for them here. */
   async function signIn(hand: Hand, owner: number): Promise<void> {
-    for (const one of hand.said) one.isForgiven = true
-    past.push(hand.said)
-    Object.assign(hand, { owner, typed: '', said: [] })
+    const own = hand === hands[2] && waiting.get(owner)
+    if (own) waiting.delete(owner)
+    Object.assign(hand, { owner, ...(own || { typed: '', said: [] }) })
     hand.phone.signIn(IDS[owner] ?? '', await openSession(owner))
   }
   async function expire({ phone, owner }: Hand): Promise<void> {
@@ -187,7 +194,15 @@ async function live(seed: number): Promise<string[]> {
     if (luck === 'l') phone.leave()
     if (luck === 'k') await phone.restart(await openSession(owner))
     if (luck === 'e') await expire(hand)
-    if (luck === 'L' && hand === hands[2]) await signIn(hand, 1 - owner)
+    if (luck === 'L' && hand === hands[2]) {
+      forgive(hand.said)
+      await signIn(hand, 1 - owner)
+    }
+    if (luck === 'W' && hand === hands[2]) {
+      waiting.set(owner, { typed: hand.typed, said: hand.said })
+      phone.expire()
+      await signIn(hand, 1 - owner)
+    }
     if (luck === 'n') {
       await refuseForGood(server, chance, WRITES)
       isMarkRefused = true
@@ -206,7 +221,8 @@ async function live(seed: number): Promise<string[]> {
     await look()
   }
 
-  // From here on nobody taps anything.
+  // From here on nobody taps anything, or signs in.
+  for (const { said } of waiting.values()) forgive(said)
   network.lossRate = 0
   for (const [owner, hand] of [first, second].entries()) {
     await ask(hand, 'DELETE', `/api/v1/privacy/blacklist/${IDS[1 - owner]}`)
