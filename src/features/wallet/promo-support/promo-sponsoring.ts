@@ -26,7 +26,7 @@ import {
 } from './promo-support-calls'
 import type { SponsoredMarks } from './sponsored-marks'
 import { sponsorshipCheckAnswer, type SponsorshipOrder } from './sponsorship-order'
-import { canResumeSponsorshipPayment, paySponsorship } from './sponsorship-payment'
+import { canResumeSponsorshipPayment, missingWalletAdvice, paySponsorship } from './sponsorship-payment'
 import { pairOf, type PromoSupportPanel, type SupportPanel } from './support-panel'
 
 export type PromoSupportStage = 'amount' | 'payment' | 'result'
@@ -66,6 +66,11 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
     const order = sponsorOrder.value
     return order !== null && canResumeSponsorshipPayment(order, capability.value, paymentMethods.value)
   })
+
+  /** Why it can't be paid any further here. */
+  const resumeAdvice = computed(() =>
+    sponsorOrder.value ? missingWalletAdvice(sponsorOrder.value, paymentMethods.value) : '',
+  )
 
   /** Null while something that it needs is missing. */
   function createAttempt(): PromoSponsorAttempt | null {
@@ -216,6 +221,7 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
     lockedSponsorAttempt,
     canPay,
     canResumePayment,
+    resumeAdvice,
     begin,
     load: () =>
       run(sponsorPanel(), readSponsorship, () =>

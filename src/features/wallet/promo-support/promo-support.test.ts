@@ -156,6 +156,18 @@ it('goes on with an order that was left in the wallet, also after a restart and 
   expect(await readPayments()).toMatchObject([{ captured: true }])
 })
 
+it('says which wallet is missing for an order that was begun there', async () => {
+  phone.pose.wallet = 'leaves'
+  await chooseAndPay()
+  phone.pose.wallets = 'alipay'
+  await openHome()
+  await tap('sponsor')
+  expect([support.stage.value, support.resumeAdvice.value]).toEqual(['result', '请确认手机已安装微信，再回来支付。'])
+  phone.pose.wallets = 'all'
+  await support.findWallets()
+  expect([support.canResumePayment.value, support.resumeAdvice.value]).toEqual([true, ''])
+})
+
 it('says that no wallet can be opened while an iPhone’s still owes an answer', async () => {
   Object.assign(phone.pose, { system: 'ios', wallet: 'cancels', walletAnswer: 'late' })
   await tap('sponsor')

@@ -1,7 +1,7 @@
 import { handOffOrder } from '../payments/order-hand-off'
 import { payInApp } from '../payments/pay-in-app'
 import { paymentChannelOf, type PaymentProviderCapability, type WalletProvider } from '../payments/payment-capability'
-import type { PaymentMethodOption } from '../payments/payment-methods'
+import { missingAppsAdvice, type PaymentMethodOption } from '../payments/payment-methods'
 import { isWalletPaymentClient } from '../payments/wallet-hand-off'
 import { readPreparedPayment, WALLET_PROVIDERS } from '../payments/wallets'
 import { reconcileSponsorshipOrder } from './promo-support-calls'
@@ -38,6 +38,12 @@ export function canResumeSponsorshipPayment(
   const known = order.canResume ? isSameFunds && channel : sponsorshipResumeChannel(order, capability)
   const method = methods.find(({ id, disabled }) => id === known && !disabled)
   return method !== undefined && isEnabled(capability, method.id)
+}
+
+/** What helps where the order's own wallet isn't on this phone. '' where it is, and where nothing is left to pay. */
+export function missingWalletAdvice(order: SponsorshipOrder, methods: readonly PaymentMethodOption[]): string {
+  if (!isPayable(order) || !order.canResume) return ''
+  return missingAppsAdvice(methods.filter(({ id }) => id === order.payment?.channel)) ?? ''
 }
 
 export interface SponsorshipPayment {

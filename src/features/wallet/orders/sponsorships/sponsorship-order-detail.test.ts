@@ -41,6 +41,17 @@ it.each<[order: string, status: string, amount: string, rule: string, buttons: s
   expect(offered).toEqual(buttons)
 })
 
+it('says what to do while the wallet of the order is missing, and lets whoever comes back with it pay', async () => {
+  phone.pose.wallets = 'alipay'
+  const { actionMessage, canResume, hide, show } = await openOrder('sponsorship-pending')
+  expect([canResume.value, actionMessage.value]).toEqual([false, '请确认手机已安装微信，再回来支付。'])
+  hide()
+  phone.pose.wallets = 'all'
+  show()
+  await pass()
+  expect([canResume.value, actionMessage.value]).toEqual([true, ''])
+})
+
 const paid = async () => (await phone.call('/api/v1/promo-sponsorships/sponsorship-pending')).state
 const RECONCILE = '/api/v1/promo-sponsorships/*/reconcile'
 

@@ -8,7 +8,11 @@ import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
 import type { PaymentMeans } from '../../points/purchase/payment-means'
 import { reconcileSponsorshipOrder } from '../../promo-support/promo-support-calls'
 import { sponsorshipCheckAnswer, type SponsorshipOrder } from '../../promo-support/sponsorship-order'
-import { canResumeSponsorshipPayment, paySponsorship } from '../../promo-support/sponsorship-payment'
+import {
+  canResumeSponsorshipPayment,
+  missingWalletAdvice,
+  paySponsorship,
+} from '../../promo-support/sponsorship-payment'
 import { useOrderPage } from '../use-order-page'
 import { fetchSponsorshipOrder } from './sponsorship-calls'
 
@@ -122,7 +126,11 @@ export function useSponsorshipOrder() {
     message,
     isReading,
     updating,
-    actionMessage,
+    /** What the last press has come to, or what keeps the order from being paid. */
+    actionMessage: computed(() => {
+      const { order, means } = shown.value ?? {}
+      return actionMessage.value || (order && means ? missingWalletAdvice(order, means.methods) : '')
+    }),
     order: computed(() => shown.value?.order ?? null),
     canResume: computed(() => shown.value !== null && canPay(shown.value)),
     load: (): void => void page.load(),
