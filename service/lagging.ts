@@ -5,7 +5,7 @@ const LAG_MS = 800
 
 /** Everything as it was before a write. */
 interface EarlierWorld {
-  /** When a write has changed it. Not known as long as the write is under way. */
+  /** When a write has changed it, by the clock that the app goes by. Not known as long as the write is under way. */
   untilMs?: number
   world: World
   /** What reads are answered from, and how many records it has. */
@@ -35,12 +35,12 @@ async function write(earlier: EarlierWorld[], world: World, answer: Answer): Pro
   try {
     return await answer(world)
   } finally {
-    before.untilMs = Date.now()
+    before.untilMs = performance.now()
   }
 }
 
 async function read(earlier: EarlierWorld[], world: World, answer: Answer): Promise<Response> {
-  const atMs = Date.now() - LAG_MS
+  const atMs = performance.now() - LAG_MS
   const later = earlier.filter(({ untilMs = Infinity }) => untilMs > atMs)
   earlier.splice(0, earlier.length, ...later)
   const standing = later

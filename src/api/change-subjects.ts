@@ -1,6 +1,6 @@
 import { pause } from '@/lib/pause'
 import { monotonicNowMs } from '@/platform/clock'
-import { changedPaths, copies } from './own-changes'
+import { copies, ownChanges } from './own-changes'
 
 /** Nothing waits for a change of these, and they for none. */
 const ON_ITS_OWN = null
@@ -10,13 +10,19 @@ const ON_ITS_OWN = null
  * belongs to its first word.
  */
 const SUBJECTS: readonly (readonly [subject: string | null, ...paths: string[]])[] = [
+  // Questions that are sent as a POST, codes and proofs.
+  [ON_ITS_OWN, 'premieres/*/(signatures|participant-otp|participant-proofs|ticket-proofs)'],
+  [ON_ITS_OWN, 'premieres/ceremony-voice-quote', 'account-closure/challenge', 'profiles/*/qr-card'],
+  [ON_ITS_OWN, 'ai/text-suggestions'],
   // The live evening.
-  [ON_ITS_OWN, 'premieres/*/(live.*|program.*|poster.*|danmaku|assists|resume|credits-music)'],
+  [ON_ITS_OWN, 'premieres/*/(live-*|program|program-items|stitched.*|ceremony-audio|danmaku)'],
+  [ON_ITS_OWN, 'premieres/*/(poster|poster-share-events)'],
   ['premieres', 'premieres', 'premiere-hub', 'premiere-slots'],
   ['people', 'comments/block-author', 'privacy/blacklist', 'profiles', 'relationships', 'friend-requests'],
   ['works', 'novels', 'dramas', 'creator', 'promo-videos', 'releases/*/delist', 'creation/story-inbox'],
   ['works', 'creation/creation-tasks'],
   ['shares', 'releases/*/story-share-actions'],
+  [ON_ITS_OWN, 'apple-iap/products'],
   [
     'orders',
     'production-orders',
@@ -28,44 +34,57 @@ const SUBJECTS: readonly (readonly [subject: string | null, ...paths: string[]])
     'apple-iap',
   ],
   ['settings', 'privacy', 'notifications/preferences'],
+  ['danmaku', 'danmaku/preferences'],
   // Watching and reading.
   [ON_ITS_OWN, 'ad-events', 'consumption', 'danmaku', 'events', 'media', 'playback-analytics', 'reading-progress'],
   [ON_ITS_OWN, 'releases', 'minor-mode/viewing'],
-  ['account', 'auth/me', 'auth/phone-change(?!/)'],
+  ['account', 'auth/me', 'auth/sessions', 'auth/phone-change(?!/)', 'auth/password/reset/current'],
+  ['legal consent', 'auth/legal-consent'],
+  ['AI consent', 'auth/ai-consent'],
   // Signing in, the right to answer, and files on their way.
   [ON_ITS_OWN, 'auth', 'interview-invites/*/exchange', 'upload-sessions', 'voice'],
   [ON_ITS_OWN, 'watch-parties/*/(events|commands)'],
   // These tell an older answer from a newer one by themselves.
   [ON_ITS_OWN, 'creation', 'conversations', 'messages', 'notifications', 'points', 'promo-creations'],
-  [ON_ITS_OWN, 'apple-iap/products'],
 ]
 
-const ROWS = SUBJECTS.flatMap(([subject, ...paths]) =>
-  paths.map((path) => ({ subject, pattern: new RegExp(`^${path.replaceAll('*', '[^/]+')}(?![^/:?])`) })),
-)
+/** What else a change of these paths changes. */
+const FURTHER_SUBJECTS: typeof SUBJECTS = [
+  // Nobody sees what somebody has said whom they have blocked.
+  ['comments', 'comments/block-author', 'privacy/blacklist'],
+  // An application decides whether its drama may have another premiere.
+  ['works', 'premieres(?!/)'],
+]
+
+const patternsOf = (rows: typeof SUBJECTS) =>
+  rows.flatMap(([subject, ...paths]) =>
+    paths.map((path) => ({ subject, pattern: new RegExp(`^${path.replaceAll('*', '[^/?]+')}(?![^/:?])`) })),
+  )
+const ROWS = patternsOf(SUBJECTS)
+const FURTHER_ROWS = patternsOf(FURTHER_SUBJECTS)
+
+const withoutVersion = (path: string): string => path.replace(/^.*\/api\/v\d+\//, '')
 
 function subjectOf(path: string): string | null {
-  const [, rest = path] = /\/api\/v\d+\/(.*)/.exec(path) ?? []
+  const rest = withoutVersion(path)
   const row = ROWS.find(({ pattern }) => pattern.test(rest))
   return row ? row.subject : (/^[^/:?]*/.exec(rest)?.[0] ?? null)
 }
 
-/** When each subject was changed last. */
-const changes = new Map<string, number>()
+const changes = (path: string, subject: string): boolean =>
+  subjectOf(path) === subject ||
+  FURTHER_ROWS.some((row) => row.subject === subject && row.pattern.test(withoutVersion(path)))
 
-/** When the thing that a path speaks of was changed last. */
-export function changedAtMs(path: string): number {
-  for (const [changed, atMs] of changedPaths) {
-    const subject = subjectOf(changed)
-    if (subject !== null) changes.set(subject, atMs)
-  }
-  changedPaths.clear()
-  return changes.get(subjectOf(path) ?? '') ?? -Infinity
+/** When the thing that a path speaks of was just changed, in this order. */
+export function changesOfMs(path: string): number[] {
+  const subject = subjectOf(path)
+  if (subject === null) return []
+  return ownChanges.filter((change) => changes(change.path, subject)).map(({ atMs }) => atMs)
 }
 
 /** For how long a read may not know of the last change. */
 export function lagLeftMs(path: string): number {
-  const sinceMs = monotonicNowMs() - changedAtMs(path)
+  const sinceMs = monotonicNowMs() - (changesOfMs(path).at(-1) ?? -Infinity)
   return sinceMs >= 0 ? Math.max(0, copies.lagMs - sinceMs) : 0
 }
 

@@ -6,19 +6,22 @@ import { monotonicNowMs } from '@/platform/clock'
  */
 export const copies = { lagMs: 1000 }
 
-/** When each path was changed last, in this order. Only reads that follow ask what they speak of: see `change-subjects.ts`. */
-export const changedPaths = new Map<string, number>()
-let lastMs = -Infinity
-
-/** Call it when the server has taken a write, or may have. The request client does so by itself. */
-export function noteOwnChange(path: string): void {
-  lastMs = monotonicNowMs()
-  changedPaths.delete(path)
-  changedPaths.set(path, lastMs)
+interface OwnChange {
+  path: string
+  atMs: number
 }
+
+/** Those that came shortly one after the other. Only reads that follow ask what they speak of: see `change-subjects.ts`. */
+export const ownChanges: OwnChange[] = []
 
 /** Whether a read may have to wait at all. */
 export function hasJustChanged(): boolean {
-  const sinceMs = monotonicNowMs() - lastMs
+  const sinceMs = monotonicNowMs() - (ownChanges.at(-1)?.atMs ?? -Infinity)
   return sinceMs >= 0 && sinceMs < copies.lagMs
+}
+
+/** Call it when the server has taken a write, or may have. The request client does so by itself. */
+export function noteOwnChange(path: string): void {
+  if (!hasJustChanged()) ownChanges.length = 0
+  ownChanges.push({ path, atMs: monotonicNowMs() })
 }

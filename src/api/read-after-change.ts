@@ -1,4 +1,4 @@
-import { lagLeftMs } from './change-subjects'
+import { changesOfMs, lagLeftMs } from './change-subjects'
 import type { ReadOptions } from './request-types'
 
 /**
@@ -18,4 +18,14 @@ export async function readAfterChange<Reading>(
     // What is new may not be found yet.
   }
   return read({})
+}
+
+/**
+ * Whether a reading knows of all that was just changed. Copies hear of one change after the other, so a reading that shows the last
+ * one knows of those before it. `answeredAtMs` is when the server has answered the last one, if it has. `isShown` is missing where
+ * that one has no place in the reading: this only tells something when nothing else was changed.
+ */
+export function knowsOfChanges(path: string, answeredAtMs = -Infinity, isShown?: boolean): boolean {
+  const changes = changesOfMs(path)
+  return changes.every((atMs) => atMs <= answeredAtMs) && (isShown ?? changes.length <= 1)
 }

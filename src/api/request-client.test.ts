@@ -230,6 +230,10 @@ describe('a read right after a change', () => {
       ['creator/mine-stories', 'creation/story-inbox'],
       ['releases/1', 'feed'],
     ],
+    ['who is blocked', '/api/v1/privacy/blacklist/1', ['profiles/1', 'comments?work=1'], ['feed', 'novels/1']],
+    ['a consent', '/api/v1/auth/legal-consent', ['auth/legal-consent'], ['auth/me']],
+    ['a ticket', '/api/v1/premieres/1/ticket/entry', ['premiere-hub', 'premieres/1/ticket'], ['premieres/1/program']],
+    ['what only asks', '/api/v1/premieres/1/signatures/verify', [], ['premieres/1', 'premieres/1/ticket']],
     ['an unnamed thing', '/api/v2/boxes/1', ['boxes', 'boxes/2'], ['boxes-of-others', 'creation/chats/1']],
     ['what sorts out older answers by itself', '/api/v1/messages', [], ['messages', 'conversations']],
   ])('waits until the servers agree on %s, and others do not', async (_name, changed, waiting, others) => {
@@ -239,9 +243,12 @@ describe('a read right after a change', () => {
     await expect.poll(() => sent).toHaveLength(1 + waiting.length + others.length)
   })
 
-  it('waits also when the change was refused: its first try may have been taken', async () => {
-    const { client } = openClient(({ method }) => (method === 'GET' ? {} : refusalReply(409, 'taken')))
-    await expect(client.request('/api/v1/boxes', { method: 'PUT' })).rejects.toThrow('taken')
-    expect(await readAtOnce(client, ['boxes', 'others'])).toEqual(['others'])
-  })
+  it.each([400, 404, 409])(
+    'waits also when the change was refused with %s: its first try may have been taken',
+    async (status) => {
+      const { client } = openClient(({ method }) => (method === 'GET' ? {} : refusalReply(status, 'taken')))
+      await expect(client.request('/api/v1/boxes', { method: 'DELETE' })).rejects.toMatchObject({ status })
+      expect(await readAtOnce(client, ['boxes', 'others'])).toEqual(['others'])
+    },
+  )
 })

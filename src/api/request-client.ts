@@ -1,6 +1,7 @@
 import { pause } from '@/lib/pause'
+import { afterFirstPicture } from '@/platform/first-picture'
 import { randomHex } from '@/platform/random'
-import { ApiClientError, failureFacts, isOutcomeUnknown, isRefreshRejected } from './api-client-error'
+import { ApiClientError, isRefreshRejected } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
 import { createNativeFetcher } from './native-fetcher'
 import { copies, hasJustChanged, noteOwnChange } from './own-changes'
@@ -50,13 +51,13 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
   async function request(path: string, requestOptions: ApiRequestOptions = {}): Promise<ApiResponse> {
     const sending = { ...requestOptions, requestId: requestOptions.requestId ?? settings.createRequestId() }
     if (isRead(sending)) return exchange(path, sending)
+    // So that the next read finds them there.
+    afterFirstPicture(loadSubjects)
     try {
-      const response = await exchange(path, sending)
+      return await exchange(path, sending)
+    } finally {
+      // Web views repeat a call by themselves when its connection breaks. The server may then refuse what it has just done.
       noteOwnChange(path)
-      return response
-    } catch (error) {
-      if (isOutcomeUnknown(error) || isAfterItself(error)) noteOwnChange(path)
-      throw error
     }
   }
 
@@ -122,14 +123,15 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
   }
 }
 
-/** Which paths speak of the same thing is only needed after a change. Where that can't be loaded, all count as the same. */
-async function waitForOwnChange(path: string): Promise<void> {
-  const subjects = await import('./change-subjects').catch(() => undefined)
-  await (subjects ? subjects.waitForOwnChange(path) : pause(copies.lagMs))
-}
+/** Which paths speak of the same thing is only needed after a change. */
+const loadSubjects = () => import('./change-subjects').catch(() => undefined)
 
-/** Web views repeat a call by themselves when its connection breaks. The server then refuses what it has just done. */
-const isAfterItself = (error: unknown): boolean => [409, 410].includes(failureFacts(error).status ?? 0)
+/** Where that can't be loaded, all count as the same. */
+async function waitForOwnChange(path: string): Promise<void> {
+  const lag = pause(copies.lagMs)
+  const subjects = await Promise.race([loadSubjects(), lag])
+  await (subjects ? subjects.waitForOwnChange(path) : lag)
+}
 
 const isRead = ({ method = 'GET' }: ApiRequestOptions): boolean => method === 'GET'
 

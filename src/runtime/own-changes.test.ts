@@ -2,9 +2,10 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { copies } from '@/api/own-changes'
 import { createCommentSender } from '@/features/consume/comments/comment-sender'
-import { listComments } from '@/features/consume/comments/comment-service'
+import { listComments, postComment } from '@/features/consume/comments/comment-service'
 import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
 import { createStoryInboxApi } from '@/features/create/stories/inbox/story-inbox-api'
+import type { InboxStory } from '@/features/create/stories/inbox/story-inbox-records'
 import { fetchPremiereHub } from '@/features/launch/hub/premiere-hub'
 import { reservePremiere } from '@/features/launch/tickets/reserve-premiere'
 import { followUser, unfollowUser } from '@/features/social/relations/follows'
@@ -23,12 +24,32 @@ afterEach(() => {
   phone.close()
 })
 
+type OwnStory = InboxStory | undefined
+
+/** Those that can be adopted. */
+async function listOwnStories(): Promise<OwnStory[]> {
+  const inbox = await createStoryInboxApi().getInbox()
+  const items = inbox.ok ? inbox.data.items : []
+  return items.flatMap((one) => (one.kind === 'story' && one.confirmationState !== 'confirmed' ? one : []))
+}
+
+async function adopt(story: OwnStory): Promise<void> {
+  if (!story) throw new Error('There is no story to adopt')
+  await createStoryInboxApi().confirm({ assetId: story.assetId, expectedDraftSequence: story.draftSequence })
+}
+
+async function isAdopted(story: OwnStory): Promise<boolean> {
+  const now = await createStoryInboxApi().getConfirmation(story?.assetId ?? '')
+  return now.ok && now.data.state === 'confirmed'
+}
+
 /** Does something, and gives how what it has changed is read. */
 type Deed = () => Promise<() => Promise<boolean>>
 
-const DEEDS: readonly [string, Deed][] = [
+const DEEDS: readonly [string, as: string, Deed][] = [
   [
     'a comment',
+    'linwan',
     async () => {
       const comment = { releaseId: 'r1', kind: 'basic', body: '好看' } as const
       // The samples are made when somebody looks.
@@ -42,23 +63,16 @@ const DEEDS: readonly [string, Deed][] = [
   ],
   [
     'an adopted story',
+    'heqingshan',
     async () => {
-      await phone.signInAs('heqingshan')
-      const api = createStoryInboxApi()
-      const inbox = await api.getInbox()
-      const story =
-        inbox.ok && inbox.data.items.find((one) => one.kind === 'story' && one.confirmationState !== 'confirmed')
-      if (!story || story.kind !== 'story') throw new Error('There is no story to adopt')
-      const { assetId, draftSequence: expectedDraftSequence } = story
-      await api.confirm({ assetId, expectedDraftSequence })
-      return async () => {
-        const now = await api.getConfirmation(assetId)
-        return now.ok && now.data.state === 'confirmed'
-      }
+      const [story] = await listOwnStories()
+      await adopt(story)
+      return () => isAdopted(story)
     },
   ],
   [
     'a cancelled order',
+    'linwan',
     async () => {
       const { data } = await getConsumerApiClient().request('/api/v1/production-orders')
       const { items } = data as { items: { orderId: string; state: string }[] }
@@ -69,6 +83,7 @@ const DEEDS: readonly [string, Deed][] = [
   ],
   [
     'somebody who is followed',
+    'linwan',
     async () => {
       const { userId = '' } = findSamplePerson('chenmo') ?? {}
       const isFollowing = async (): Promise<boolean> => {
@@ -84,6 +99,8 @@ const DEEDS: readonly [string, Deed][] = [
   ],
   [
     'a reserved ticket',
+    // Authors have a ticket to their own evenings.
+    'heqingshan',
     async () => {
       const evening = { kind: 'stage', inSeconds: 600, tickets: 'none' }
       const { premiereId: id } = (await phone.ask('POST', '/dev/premieres', evening)) as { premiereId: string }
@@ -97,13 +114,53 @@ const DEEDS: readonly [string, Deed][] = [
   ],
 ]
 
-it.each(DEEDS)('reads %s right after it, from a server that lags behind', async (_name, act) => {
+/** What no answer shows: a read has to wait for it. */
+const HIDDEN_DEEDS: typeof DEEDS = [
+  [
+    'a comment that nobody has looked for',
+    'linwan',
+    async () => {
+      const body = '看哭了'
+      await listComments('r2')
+      await postComment({ releaseId: 'r2', kind: 'basic', body })
+      return async () => {
+        const page = await listComments('r2', { kind: 'basic', rootOnly: true })
+        return page.ok && page.data.items.some((comment) => comment.body === body)
+      }
+    },
+  ],
+  [
+    'the first of two adopted stories',
+    'heqingshan',
+    async () => {
+      const [first, second] = await listOwnStories()
+      await adopt(first)
+      await adopt(second)
+      return () => isAdopted(first)
+    },
+  ],
+]
+
+const ALL_DEEDS = [...DEEDS, ...HIDDEN_DEEDS]
+
+it.each(ALL_DEEDS)('reads %s right after it, from a server that lags behind', async (_name, as, act) => {
+  await phone.signInAs(as)
   await phone.ask('PUT', '/dev/faults', { mood: 'lagging' })
   const read = await act()
   expect(await read()).toBe(true)
 })
 
-it.each(DEEDS)('reads %s at once from a server that knows of it', async (_name, act) => {
+it.each(ALL_DEEDS)('reads %s also when its answer was lost', async (_name, as, act) => {
+  await phone.signInAs(as)
+  await phone.ask('PUT', '/dev/faults', { mood: 'lagging' })
+  await phone.fail({ path: '/api/v1/*', method: 'POST', does: 'drop-answer', times: 1 })
+  const read = await act()
+  expect(await read()).toBe(true)
+})
+
+it.each(DEEDS)('reads %s at once from a server that knows of it', async (_name, as, act) => {
+  await phone.signInAs(as)
+  await phone.ask('PUT', '/dev/faults', { mood: 'best' })
   const read = await act()
   const atMs = performance.now()
   expect(await read()).toBe(true)

@@ -40,6 +40,13 @@ async function openNewNumber() {
   return { step, show }
 }
 
+/** With the time that it takes to find out what became of a lost answer. */
+async function submitAndWait({ submit }: { submit(): Promise<void> }): Promise<void> {
+  const submitting = submit()
+  await vi.advanceTimersByTimeAsync(5000)
+  await submitting
+}
+
 const receiptKeyIn = (address = ''): string => /^redirect \S+\?receiptKey=(phone-change-\S+)$/.exec(address)?.[1] ?? ''
 
 it('leads to the new number, also after a wrong code, and shows once that it is theirs', async () => {
@@ -66,9 +73,9 @@ it.each<[name: string, alsoLost: string[]]>([
   await proveCurrent()
   const { step } = await openNewNumber()
   for (const path of [CHANGE, ...alsoLost]) await phone.fail({ path, does: 'drop-answer' })
-  await step.submit()
+  await submitAndWait(step)
   await phone.clearFaults()
-  if (alsoLost.length > 0) await step.submit()
+  if (alsoLost.length > 0) await submitAndWait(step)
   expect(receiptKeyIn(phone.opened.at(-1))).not.toBe('')
 })
 
@@ -76,7 +83,7 @@ it('finds it out, too, when the web view has sent it once more by itself', async
   await proveCurrent()
   const { step } = await openNewNumber()
   phone.repeatCalls(CHANGE)
-  await step.submit()
+  await submitAndWait(step)
   expect(receiptKeyIn(phone.opened.at(-1))).not.toBe('')
 })
 
@@ -84,9 +91,7 @@ it('says so when it has not, and takes the same code once more', async () => {
   await proveCurrent()
   const { step } = await openNewNumber()
   await phone.fail({ path: CHANGE, does: 'drop-request' })
-  const submitting = step.submit()
-  await vi.advanceTimersByTimeAsync(5000)
-  await submitting
+  await submitAndWait(step)
   expect(step.form).toMatchObject({ errorField: 'form', error: '网络异常，请稍后重试' })
   await phone.clearFaults()
   await step.submit()

@@ -26,6 +26,7 @@ export interface EngagementChange {
   releaseId: string
   kind: EngagementKind
   value: EngagementValue
+  atMs: number
 }
 
 /**
@@ -91,7 +92,7 @@ export function createEngagementCache() {
       if (value === undefined) return
       changes.tell(releaseId, kind, value)
       if (mode !== 'mutation') return
-      lastChange = { releaseId, kind, value }
+      lastChange = { releaseId, kind, value, atMs: monotonicNowMs() }
       mutations.tell(releaseId, kind, value)
     }
   }

@@ -1,21 +1,18 @@
-import { changedAtMs } from '@/api/change-subjects'
-import { copies } from '@/api/own-changes'
+import { knowsOfChanges } from '@/api/read-after-change'
 import { monotonicNowMs } from '@/platform/clock'
 import type { ViewerRelationship } from './profile-page'
 
 type Relation = Partial<Pick<ViewerRelationship, 'following' | 'outgoingPending'>>
 
 /** What the viewer has become to somebody last, by the server's answer. */
-let last: { userId: string; relation: Relation; atMs: number; isOnlyOne: boolean } | undefined
+let last: { userId: string; relation: Relation; atMs: number } | undefined
 
-export function noteRelation(userId: string, relation: Relation): void {
-  const atMs = monotonicNowMs()
-  last = { userId, relation, atMs, isOnlyOne: last === undefined || atMs - last.atMs > copies.lagMs }
-}
+export const noteRelation = (userId: string, relation: Relation): void =>
+  void (last = { userId, relation, atMs: monotonicNowMs() })
 
-/** Whether a profile knows of that change, or has nothing to do with it. False as well when something else has changed since. */
+/** Whether a profile, as it was read, knows of all that was just changed. */
 export function hasLastRelation(userId: string, known: ViewerRelationship | null): boolean {
-  if (!last?.isOnlyOne || last.atMs < changedAtMs('/api/v1/profiles')) return false
-  const { following = known?.following, outgoingPending = known?.outgoingPending } = last.relation
-  return userId !== last.userId || (known?.following === following && known?.outgoingPending === outgoingPending)
+  const { following = known?.following, outgoingPending = known?.outgoingPending } = last?.relation ?? {}
+  const isShown = known?.following === following && known?.outgoingPending === outgoingPending
+  return knowsOfChanges('/api/v1/profiles', last?.atMs, last?.userId === userId ? isShown : undefined)
 }

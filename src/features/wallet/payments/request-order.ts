@@ -1,6 +1,5 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { changedAtMs } from '@/api/change-subjects'
-import { readAfterChange } from '@/api/read-after-change'
+import { knowsOfChanges, readAfterChange } from '@/api/read-after-change'
 import type { ApiRequestOptions, ApiResponse } from '@/api/request-client'
 import { isObjectRecord } from '@/lib/object-record'
 import { monotonicNowMs } from '@/platform/clock'
@@ -10,9 +9,7 @@ type Wire = Readonly<Record<string, unknown>>
 
 /** How the server has last said that each order stands, when it was changed here. */
 const standings = new Map<unknown, string>()
-let newestId: unknown
-/** When the server has last answered a change. What was asked since may have been lost. */
-let answeredAtMs = -Infinity
+let last: { orderId: unknown; atMs: number } | undefined
 
 const standingOf = ({ state, paymentId, paymentState }: Wire): string =>
   JSON.stringify([state, paymentId, paymentState])
@@ -24,23 +21,24 @@ export async function requestOrder(path: string, options: ApiRequestOptions = {}
     return readAfterChange(
       path,
       (reading) => client.request(path, { ...options, ...reading }),
-      ({ data }) => answeredAtMs >= changedAtMs(path) && isUpToDate(data),
+      ({ data }) => knowsOfChanges(path, last?.atMs, isLastShown(data)),
     )
   }
   const reply = await client.request(path, options)
   const order = orderInAnswer(reply.data)
   if (isObjectRecord(order) && order.orderId) {
     standings.set(order.orderId, standingOf(order))
-    newestId = order.orderId
-    answeredAtMs = monotonicNowMs()
+    last = { orderId: order.orderId, atMs: monotonicNowMs() }
   }
   return reply
 }
 
-function isUpToDate(answer: unknown): boolean {
+/** Nothing for another order. A list that lacks the last one is an older one, or of another kind. */
+function isLastShown(answer: unknown): boolean | undefined {
   const reply = orderInAnswer(answer)
   if (!isObjectRecord(reply)) return false
   const orders = (Array.isArray(reply.items) ? reply.items : [reply]).filter(isObjectRecord)
-  const hasNewest = !reply.items || orders.some(({ orderId }) => orderId === newestId)
-  return hasNewest && orders.every((order) => [undefined, standingOf(order)].includes(standings.get(order.orderId)))
+  const isAsItStands = orders.every((order) => [undefined, standingOf(order)].includes(standings.get(order.orderId)))
+  const hasLast = orders.some(({ orderId }) => orderId === last?.orderId)
+  return isAsItStands && (hasLast || (reply.items ? false : undefined))
 }

@@ -100,7 +100,9 @@ export function createStoryInboxApi(client: Pick<RequestClient, 'request'> = get
       StoryInboxResult<StoryInboxSnapshot>
     > =>
       askAnew(withQuery('/api/v1/creation/story-inbox', { limit, cursor }), decodeInboxPage, ({ items }) =>
-        items.every((item) => item.kind !== 'story' || hasLastStoryChange({ ...item, state: item.confirmationState })),
+        hasLastStoryChange(
+          items.flatMap((item) => (item.kind === 'story' ? { ...item, state: item.confirmationState } : [])),
+        ),
       ),
 
     async readCreationTask(creationTaskId: string): Promise<StoryInboxResult<CreationTask>> {
@@ -122,7 +124,7 @@ export function createStoryInboxApi(client: Pick<RequestClient, 'request'> = get
     async getConfirmation(assetId: string): Promise<StoryInboxResult<StoryConfirmation>> {
       if (!assetId.trim()) return { ok: false, kind: 'unknown', code: 'asset_not_found', message: '故事标识无效' }
       const decodeOwn = (answer: unknown) => decodeStoryConfirmation(answer, assetId)
-      return askAnew(`${novelPath(assetId)}/confirmation`, decodeOwn, hasLastStoryChange)
+      return askAnew(`${novelPath(assetId)}/confirmation`, decodeOwn, (story) => hasLastStoryChange([story]))
     },
 
     /** Adopts a draft. */

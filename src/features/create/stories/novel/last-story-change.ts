@@ -1,4 +1,4 @@
-import { changedAtMs } from '@/api/change-subjects'
+import { knowsOfChanges } from '@/api/read-after-change'
 import { monotonicNowMs } from '@/platform/clock'
 
 interface StoryStanding {
@@ -14,9 +14,12 @@ let last: (StoryStanding & { atMs: number }) | undefined
 export const noteStoryChange = ({ assetId, metadataRevision, state }: StoryStanding): void =>
   void (last = { assetId, metadataRevision, state, atMs: monotonicNowMs() })
 
-/** Whether a reading knows of the last change. False as well when the answer to that is unknown. */
-export function hasLastStoryChange({ assetId, metadataRevision, state }: StoryStanding): boolean {
-  if (!last || last.atMs < changedAtMs('/api/v1/novels')) return false
-  const isSameState = state === undefined || state === last.state
-  return assetId !== last.assetId || (metadataRevision >= last.metadataRevision && isSameState)
+/** Whether these stories, as they were read, know of all that was just changed. */
+export function hasLastStoryChange(stories: readonly StoryStanding[]): boolean {
+  const story = stories.find(({ assetId }) => assetId === last?.assetId)
+  const isShown = last && story && isAsNewAs(story, last)
+  return knowsOfChanges('/api/v1/novels', last?.atMs, isShown)
 }
+
+const isAsNewAs = ({ metadataRevision, state }: StoryStanding, changed: StoryStanding): boolean =>
+  metadataRevision >= changed.metadataRevision && (state === undefined || state === changed.state)

@@ -69,7 +69,7 @@ export async function fetchNovelDraft(novelId: string, options: ReadOptions = {}
     const path = novelPath(assetId, '')
     const read = async (reading: ReadOptions) => decodeNovelDraft(await fetchData(path, reading), assetId)
     if (options.mayBeOlder) return await read(options)
-    return await readAfterChange(path, read, (draft) => draft.ok && hasLastStoryChange({ ...draft.data, assetId }))
+    return await readAfterChange(path, read, (draft) => draft.ok && hasLastStoryChange([{ ...draft.data, assetId }]))
   } catch (error) {
     const status = failureFacts(error).status
     return { ...requestFailure(error, 'draft_failed'), ...(status !== undefined && { status }) }
