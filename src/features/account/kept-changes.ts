@@ -20,7 +20,10 @@ export function createKeptChanges<Fields extends object>(field: string, schema: 
       const kept = words.read(place)
       if (!kept) return { values: newest, hasOverlap: false, hasChanges: false }
       const { values, hasOverlap } = rebaseFields(kept.form, kept.base, newest)
-      return { values, hasOverlap, hasChanges: JSON.stringify(values) !== JSON.stringify(newest) }
+      const hasChanges = JSON.stringify(values) !== JSON.stringify(newest)
+      // They were on their way when the app was closed, and have arrived. Kept on, they would undo a later change from elsewhere.
+      if (!hasChanges) words.forget(place)
+      return { values, hasOverlap, hasChanges }
     },
   }
 }

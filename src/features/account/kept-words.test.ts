@@ -5,6 +5,7 @@ import { clearLocalAccountData } from '@/features/settings/clear-local-account-d
 import { nextTick, ref } from 'vue'
 import { openOwnPhone, type OwnPhone } from '../../../tests/support/own-phone'
 import { getAccountState } from './account-state'
+import { createKeptChanges } from './kept-changes'
 import { createKeptWords, forgetOldWords } from './kept-words'
 import { useKeptText } from './use-kept-words'
 
@@ -48,6 +49,25 @@ it('keeps them for their owner, until they sign out themselves', async () => {
   expect(openField().read()).toBeUndefined()
   await phone.signInAs('chenmo')
   expect(openField().read()).toEqual({ stars: 5 })
+})
+
+it('has changes until the server has them, and never puts them over what is changed elsewhere after that', () => {
+  const openForm = () => createKeptChanges('story', v.object({ title: v.string(), intro: v.string() }))
+  const [before, saved] = [
+    { title: '雨', intro: '旧' },
+    { title: '雨夜', intro: '旧' },
+  ]
+  openForm().keep(saved, before)
+  const elsewhere = { title: '雨', intro: '新' }
+  expect(openForm().takeUp(elsewhere)).toEqual({
+    values: { title: '雨夜', intro: '新' },
+    hasOverlap: false,
+    hasChanges: true,
+  })
+  expect(openForm().takeUp({ title: '雪', intro: '旧' })).toMatchObject({ values: saved, hasOverlap: true })
+  expect(openForm().takeUp(saved)).toMatchObject({ hasChanges: false })
+  const later = { title: '雪夜', intro: '旧' }
+  expect(openForm().takeUp(later)).toEqual({ values: later, hasOverlap: false, hasChanges: false })
 })
 
 it('forgets them after 30 days', () => {
