@@ -103,7 +103,7 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
   /** Which message stands at which place of the talk. */
   const places = new Map<number, string>()
   let [shownSequence, listedSequence] = [0, 0]
-  /** When the first words from here had arrived, by the clock that only grows. */
+  /** When the last words from here had arrived, by the clock that only grows. */
   let arrivedAtMs = Infinity
   let knownSequence = keptSequences.read(conversationId) ?? null
   let failures = 0
@@ -199,7 +199,7 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
       clearTimeout(timer)
     }
     places.set(sequence, clientMessageId)
-    arrivedAtMs = Math.min(arrivedAtMs, monotonicNowMs())
+    arrivedAtMs = monotonicNowMs()
     know(sequence)
     change(clientMessageId, { phase: 'sent', trouble: '', sequence, saidAt: createdAt })
     const text = state.messages.find((one) => one.clientMessageId === clientMessageId)?.text
@@ -286,8 +286,9 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
       if (lastSequence > 0) know(lastSequence)
       dropKnown()
     },
-    /** A list that was asked for then lacks the talk, though it has been listed before or has had words for long. */
-    isHidden: (askedAtMs: number): boolean => listedSequence > 0 || askedAtMs - arrivedAtMs > LISTED_WITHIN_MS,
+    /** A list that was asked for then lacks the talk, though it has been listed before, or all words have been there for long. */
+    isHidden: (askedAtMs: number): boolean =>
+      listedSequence > 0 || (!findNext() && askedAtMs - arrivedAtMs > LISTED_WITHIN_MS),
     /** What was said on this phone at that place of the talk. */
     idAt: (sequence: number): string | undefined => places.get(sequence),
   }
