@@ -41,7 +41,7 @@ export interface OpenAppOptions {
    * The back end answers as one far away does: late, now and then not at all. What happens follows from this number.
    * The test then tries again where the page asks for it.
    * With `REAL_LIFE=7` in the environment it does so in all tests. It goes for all windows of a browser.
-   * With `LAGGING=1` all reads are answered as things stood 0.8 seconds ago.
+   * With `LAGGING=1` all reads are answered as things stood 0.8 seconds ago, but for what was done before the app was opened.
    */
   realLife?: number
   /** The app looks four times as often for what the server is making: a long road has many such pauses. Not with `realLife`. */
@@ -83,8 +83,8 @@ export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> 
   await context.setExtraHTTPHeaders({ 'x-service-world': world })
   if (options.isHurried && !realLife && !sameAs) await context.addInitScript(shortenPauses)
   if (realLife && !meets) await service.call('PUT', '/dev/faults', { mood: 'real-life', seed: realLife })
-  else if (process.env.LAGGING && !meets) await service.call('PUT', '/dev/faults', { mood: 'lagging' })
   const page = await context.newPage()
+  if (process.env.LAGGING && !realLife) lagFromEachStart(page, service)
   failOnErrors(page)
   tellWhatWasShown(page)
   await page.goto(addressOf(origin, options))
@@ -126,6 +126,14 @@ function connectService(world: string, origin: string): ServiceSwitches {
       return sent.code
     },
   }
+}
+
+/** An app that is opened anew can't know what was done a moment ago, so all servers know it by then. */
+function lagFromEachStart(page: Page, service: ServiceSwitches): void {
+  const catchUp = () => service.call('PUT', '/dev/faults', { mood: 'lagging' })
+  const [open, reload] = [page.goto.bind(page), page.reload.bind(page)]
+  page.goto = async (...given) => (await catchUp(), open(...given))
+  page.reload = async (...given) => (await catchUp(), reload(...given))
 }
 
 const TRY_AGAIN = /^(重试|重新加载|重新读取)/
