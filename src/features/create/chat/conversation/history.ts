@@ -1,5 +1,4 @@
-import { copies } from '@/api/own-changes'
-import { pause } from '@/lib/pause'
+import { onceKnown } from '@/api/once-known'
 import type { ChatRecord, HistoryItem, ChatMessagePage, StoryCard, TurnResult } from '../api/chat-records'
 import type { DeliveryRead } from '../api/creation-chat-api'
 import type { CreationDeliveryState } from '../creation-delivery-decode'
@@ -11,7 +10,6 @@ import { bindCreationDeliveries } from '../messages/delivery-binding'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import { keepUnchangedRows, type Rows } from '../messages/row-list'
 import { readChatPointer } from '../records/chat-pointer'
-import { isChatMissing } from './chat-errors'
 import type { ChatTarget } from './chat-target'
 import { dedupeDeliveryEntries, mergeLatestPage, withWelcomeEntry } from './rows'
 import type { ConversationCore } from './state'
@@ -42,6 +40,7 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
   const toRows = (items: readonly HistoryItem[], previous: Rows = []): ChatDisplayMessage[] =>
     items.flatMap((item) => historyItemToMessages(item, options.mapHistoryItem, previous))
 
+  // Somebody is in the chat, so there is one.
   const readLatest = (chatId: string, signal?: AbortSignal): Promise<ChatMessagePage> =>
     onceKnown(() => delivery.fetchMessages({ chatId, direction: 'backward', limit: PAGE_SIZE, signal }))
 
@@ -159,17 +158,6 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
       state.history = bindCreationDeliveries(state.history, { status, items: [item], currentDeliveryId: null })
       return true
     },
-  }
-}
-
-/** Somebody is in the chat, so the server has named it. Where it says that there is none, it may not know of a new one yet. */
-async function onceKnown<Reading>(read: () => Promise<Reading>): Promise<Reading> {
-  try {
-    return await read()
-  } catch (error) {
-    if (!isChatMissing(error)) throw error
-    await pause(copies.lagMs)
-    return read()
   }
 }
 
