@@ -6,6 +6,7 @@ import { messages } from '@/platform/messages/message-state'
 import { openAccountApp, signInAs, signOut, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { inboxBadgeCount, refreshInboxBadge, setInboxBadgeVisible } from '../inbox/inbox-badge'
+import { inboxLists } from '../inbox/inbox-lists'
 import { outboxes } from '../inbox/outbox'
 import { partners } from '../inbox/partners'
 import { conversationReadBus, inboxAccountKey, notificationReadBus } from '../inbox/read-confirmations'
@@ -14,7 +15,9 @@ import { useMessagesTab } from './use-messages-tab'
 
 const SENT_AT = '2026-12-24T12:00:00Z'
 let said = 4
+let heard = {}
 const talk = (conversationId: string) => ({
+  ...heard,
   conversationId,
   participantIds: ['chenmo', 'linwan'],
   folded: false,
@@ -41,12 +44,14 @@ beforeEach(() => {
   isLost = false
   refusal = undefined
   said = 4
+  heard = {}
   const answer = (data: unknown) => () => (isLost ? { status: 503, error: 'down' } : { data })
   app = openAccountApp({
     '/api/v1/conversations': ({ method }) =>
       method === 'POST'
         ? (refusal ?? { data: { conversationId: 'a/b', folded: false } })
         : answer({ items: [talk(getAccountState().getAccountId() ?? '')], strangerFolder: { count: 0, items: [] } })(),
+    '/api/v1/messages': () => ({ status: 403, error: 'blocked' }),
     '/api/v1/notifications': answer({ items: [notice], nextCursor: null }),
     '/api/v1/relationships': answer({ items: [], page: 1, total: 0, hasMore: false }),
   })
@@ -97,6 +102,19 @@ it('lets somebody who was blocked leave the list at once, also right after the l
   isLost = true
   tellPersonBlocked({ userId: 'linwan' })
   expect(tab.hub.value.conversations).toEqual([])
+})
+
+it('says in the list that words have not left, until somebody says something newer', async () => {
+  const { result: tab } = openPageSetup(useMessagesTab)
+  await expect.poll(() => tab.hub.value.conversations.length).toBe(1)
+  const preview = () => tab.hub.value.conversations[0]?.latestMessage?.text
+  const outbox = outboxes.of('chenmo')
+  outbox.say('在吗')
+  expect(preview()).toBe('在吗')
+  await expect.poll(preview).toBe('这条消息还没有发出')
+  heard = { lastMessageAt: new Date(Date.now() + 1000).toISOString(), latestMessage: { kind: 'text', text: '我在' } }
+  await inboxLists.refresh()
+  await expect.poll(preview).toBe('我在')
 })
 
 it('lets the numbers fall with what was read, though the server cannot be asked', async () => {

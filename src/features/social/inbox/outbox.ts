@@ -43,7 +43,7 @@ const LISTED_WITHIN_MS = 60_000
 /** So far may the server's clock be behind the phone's. */
 const CLOCK_DRIFT_MS = 60_000
 const UNKNOWN = '发送结果未知，请回查后重试'
-const PAUSED = '这条消息还没有发出'
+export const NOT_SENT = '这条消息还没有发出'
 
 interface OutboxState {
   draft: string
@@ -144,7 +144,7 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
     const next = findNext()
     if (next?.phase !== 'ready') return
     if (Date.now() - Date.parse(next.saidAt) < LEAVES_BY_ITSELF_MS) return void post(next)
-    change(next.clientMessageId, { phase: 'paused', trouble: PAUSED })
+    change(next.clientMessageId, { phase: 'paused', trouble: NOT_SENT })
     goOn()
   }
 

@@ -2,41 +2,45 @@ import { getAccountState } from '@/features/account/account-state'
 import type { InboxHubSnapshot } from './inbox-hub'
 import type { ConversationSummary } from './inbox-records'
 import { truncateCodePoints } from './inbox-texts'
-import { outboxes, type PendingThreadMessage } from './outbox'
+import { NOT_SENT, outboxes, type PendingThreadMessage } from './outbox'
 import { partners } from './partners'
 
 const MOST_PREVIEW_CHARACTERS = 120
 
 type Said = Pick<ConversationSummary, 'latestMessage' | 'lastMessageAt'>
 
-function saidLast({ text, saidAt }: PendingThreadMessage, { lastMessageAt }: Partial<Said> = {}): Said {
-  const preview = truncateCodePoints(text, MOST_PREVIEW_CHARACTERS) ?? ''
+/** It doesn't leave by itself any more. */
+const hasStopped = ({ phase }: PendingThreadMessage): boolean => phase === 'refused' || phase === 'paused'
+
+/** Of words that have stopped the row says so: their writer may have left the talk before. */
+function saidLast(message: PendingThreadMessage, { lastMessageAt }: Partial<Said> = {}): Said {
+  const { text, saidAt } = message
+  const preview = hasStopped(message) ? NOT_SENT : (truncateCodePoints(text, MOST_PREVIEW_CHARACTERS) ?? '')
   // A phone whose clock is slow must not put its own words below older ones.
   const isLater = Date.parse(lastMessageAt ?? '') > Date.parse(saidAt)
   return { latestMessage: { kind: 'text', text: preview }, lastMessageAt: isLater ? lastMessageAt : saidAt }
 }
 
-const isListed = ({ phase, sequence }: PendingThreadMessage, lastSequence: number): boolean =>
-  phase === 'sent' && sequence <= lastSequence
-
-/** The last words that somebody has said in each conversation, as far as they are leaving or have left. */
-function readOutgoing(): Map<string, PendingThreadMessage> {
-  const outgoing = new Map<string, PendingThreadMessage>()
-  for (const [conversationId, { state }] of outboxes.all()) {
-    const last = state.messages.filter(({ phase }) => phase !== 'refused' && phase !== 'paused').at(-1)
-    if (last) outgoing.set(conversationId, last)
-  }
-  return outgoing
+function isNews(message: PendingThreadMessage, { lastSequence, lastMessageAt }: ConversationSummary): boolean {
+  if (hasStopped(message)) return !(Date.parse(lastMessageAt ?? '') > Date.parse(message.saidAt))
+  return message.phase !== 'sent' || message.sequence > lastSequence
 }
 
-/** Null for a talk that the server has hidden, as with somebody who was blocked. */
+/** What somebody has said in each conversation, as long as the lists may lack it. */
+function readOutgoing(): Map<string, readonly PendingThreadMessage[]> {
+  const all = outboxes.all().map(([conversationId, { state }]) => [conversationId, state.messages] as const)
+  return new Map(all.filter(([, messages]) => messages.length > 0))
+}
+
+/** Null for a talk that the server has hidden, as with somebody who was blocked, and for one of which nothing leaves. */
 function newTalk(
   conversationId: string,
-  message: PendingThreadMessage,
+  messages: readonly PendingThreadMessage[],
   { conversationsAskedAtMs }: InboxHubSnapshot,
 ): ConversationSummary | null {
   const [ownId, partner] = [getAccountState().getAccountId(), partners.find(conversationId)?.value]
-  if (!ownId || !partner || outboxes.find(conversationId)?.isHidden(conversationsAskedAtMs)) return null
+  const message = messages.filter((one) => !hasStopped(one)).at(-1)
+  if (!ownId || !partner || !message || outboxes.find(conversationId)?.isHidden(conversationsAskedAtMs)) return null
   const { userId, displayName, avatarUrl = null } = partner
   return {
     conversationId,
@@ -55,13 +59,13 @@ export function withOutgoing(hub: InboxHubSnapshot): InboxHubSnapshot {
   const outgoing = readOutgoing()
   if (outgoing.size === 0) return hub
   const renew = (conversation: ConversationSummary): ConversationSummary => {
-    const message = outgoing.get(conversation.conversationId)
+    const message = outgoing.get(conversation.conversationId)?.at(-1)
     outgoing.delete(conversation.conversationId)
-    const isNews = message && !isListed(message, conversation.lastSequence)
-    return isNews ? { ...conversation, ...saidLast(message, conversation) } : conversation
+    const hasNews = message && isNews(message, conversation)
+    return hasNews ? { ...conversation, ...saidLast(message, conversation) } : conversation
   }
   const conversations = hub.conversations.map(renew)
   const strangerConversations = hub.strangerConversations.map(renew)
-  const added = [...outgoing].map(([conversationId, message]) => newTalk(conversationId, message, hub))
+  const added = [...outgoing].map(([conversationId, messages]) => newTalk(conversationId, messages, hub))
   return { ...hub, strangerConversations, conversations: [...conversations, ...added.filter((one) => one !== null)] }
 }
