@@ -122,7 +122,8 @@ export function createPointOffers(retryOrderId: string) {
       const methods = means && (await findInstalledWallets(means.methods))
       if (!methods || state.means !== means) return
       state.means = { ...means, methods }
-      state.method = chooseUsableMethod(methods, state.method ?? 'wechat')
+      if (state.retry) applyRetry(state.retry, state.means)
+      else state.method = chooseUsableMethod(methods, state.method ?? 'wechat')
     },
     select: (id: string): void => void (state.selectedId = id),
     selectMethod(method: WalletProvider): void {

@@ -270,6 +270,22 @@ it('asks for another wallet when that of the failed order takes no payments any 
   expect([await states(), await phone.readPoints()]).toEqual([['cancelled', 'succeeded'], 5060])
 })
 
+it('buys a failed order again by its own wallet once that is back on the phone', async () => {
+  phone.pose.wallet = 'fails'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  Object.assign(phone.pose, { wallet: 'pays', wallets: 'alipay' })
+  const [failed] = (await phone.readBooks()).orders
+  const page = await openPurchase({ retryOrderId: failed?.orderId ?? '' })
+  const chosen = () => [page.offers.method, page.offers.retryNotice]
+  expect(chosen()).toEqual([null, '原支付方式不可用，请重新选择支付方式。'])
+  page.hide()
+  phone.pose.wallets = 'all'
+  page.show()
+  await pass(50)
+  expect(chosen()).toEqual(['wechat', ''])
+})
+
 it('goes on with the order in place of a failed one when its buyer has turned away meanwhile', async () => {
   phone.pose.wallet = 'fails'
   await (await openPurchase()).buy()
