@@ -12,8 +12,9 @@ export function linger(pose: Stay, chance: Chance): void {
   pose.walletSeconds = chance.pick([0, 3, 60, 200]) ?? 0
 }
 
-/** In the next wallet anything may happen, at any time. */
+/** In the next wallet anything may happen, at any time. Now and then it isn't on the phone. */
 export function visitAnyhow(pose: Pose, chance: Chance): void {
+  pose.wallets = chance.pick(['all', 'all', 'all', 'all', 'alipay', 'none']) ?? 'all'
   pose.wallet = chance.pick(['pays', 'pays', 'cancels', 'fails', 'leaves']) ?? 'pays'
   pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
   linger(pose, chance)

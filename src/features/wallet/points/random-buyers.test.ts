@@ -122,7 +122,7 @@ async function buyAtRandom(seed: number) {
   }
 
   // With a good network and a day later everybody gets what they wanted.
-  Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after' })
+  Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after', wallets: 'all' })
   if (chance.isIn(0.5)) await payLater()
   await pass(200_000)
   await phone.call('/dev/finance', { skipSeconds: 86_400 })

@@ -177,7 +177,7 @@ async function buyAtRandom(seed: number) {
 
   // With a good network everybody gets what they wanted.
   for (const question of messages.state.modals) question.answer('cancelled')
-  Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after' })
+  Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after', wallets: 'all' })
   await pass(200_000)
   linger(phone.pose, chance)
   if (!shop.isTold()) shop.restart()

@@ -160,7 +160,7 @@ it.each(seedsOr(Array.from({ length: 30 }, (_, index) => index)))(
     // With a good network and some time it always comes to an end, also without a restart.
     await pass(100_000)
     await buyer.call('/dev/finance', { skipSeconds: 900 })
-    Object.assign(buyer.pose, { wallet: 'pays', walletAnswer: 'after' })
+    Object.assign(buyer.pose, { wallet: 'pays', walletAnswer: 'after', wallets: 'all' })
     for (let page = 0; page < 5; page += 1) await pressBack()
     const support = feed.support()
     const countPaid = async () => (await buyer.readPaymentsFor('sponsorship')).filter(({ captured }) => captured).length

@@ -11,6 +11,7 @@ import { refuseForGood, spoilCall } from '../../../../tests/support/spoilt-calls
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
 import { returnToOrders } from '../orders/order-pages'
 import { useHotPromoOrder } from '../orders/use-hot-promo-order'
+import { missingAppsAdvice } from '../payments/payment-methods'
 import { useHotPromo } from './use-hot-promo'
 
 const OWN = 'linwan'
@@ -55,6 +56,8 @@ function showSale(query: Record<string, string>, chance: Chance, buyer: Buyer, m
   }, query)
   const { offers, attempt, canPay, canRetry, isLocked, errorMessage } = result
   const isBusy = () => offers.status === 'loading' || attempt.isPaying
+  /** They are told to come back with one. */
+  const lacksWallet = () => missingAppsAdvice(offers.methods) === errorMessage.value
   function pay(): unknown {
     if (isContent(buyer)) buyer.wishes += 1
     buyer.isWaiting = true
@@ -65,7 +68,7 @@ function showSale(query: Record<string, string>, chance: Chance, buyer: Buyer, m
     ...page,
     sells: () => canPay.value && !attempt.isPaying,
     isPrivate: () => attempt.orderId !== '' || offers.works.some(({ releaseId }) => releaseId === WORK),
-    isStuck: () => !isBusy() && offers.releaseId !== '' && !canPay.value && !canRetry.value,
+    isStuck: () => !isBusy() && offers.releaseId !== '' && !canPay.value && !canRetry.value && !lacksWallet(),
     presses() {
       if (isBusy()) return [pressBack]
       const choices = [
@@ -201,7 +204,7 @@ async function promoteAtRandom(seed: number) {
 
   // With a good network everybody gets what they wanted.
   await phone.call('/dev/finance', { unpaidPromotions: 'reserved' })
-  Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after' })
+  Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after', wallets: 'all' })
   await pass(200_000)
   linger(phone.pose, chance)
   if (!isContent(buyer)) walk.restart()
