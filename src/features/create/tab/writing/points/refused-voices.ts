@@ -6,6 +6,14 @@ import type { SpokenTurns } from '../../voice/spoken-turns'
 import type { WaitingStepEnd } from './points-resume'
 import type { RefusedVoice } from './points-shortage'
 
+const POINTS_MISSING = 'creation_points_required'
+
+/** The server has said no for a reason that points don't mend. The message tells it, and waits for its speaker. */
+const isRefusedOtherwise = ({ stage, failureCode, failureConfirmed, dispatchAttempted }: VoiceOutboxEntry): boolean =>
+  stage === 'failed' &&
+  (failureConfirmed || dispatchAttempted === false) &&
+  ![POINTS_MISSING, 'creation_voice_not_sent'].includes(failureCode ?? '')
+
 /** The spoken messages of the open talk that wait for points. */
 export function findRefusedVoices(
   { conversation }: Pick<ConversationRoom, 'conversation'>,
@@ -17,7 +25,7 @@ export function findRefusedVoices(
   const isUnsent = (entry: VoiceOutboxEntry | null): entry is VoiceOutboxEntry =>
     entry !== null && standingOf(entry) === 'unsent'
   const isRefused = (entry: VoiceOutboxEntry | null): entry is VoiceOutboxEntry =>
-    isUnsent(entry) && entry.failureCode === 'creation_points_required'
+    isUnsent(entry) && entry.failureCode === POINTS_MISSING
 
   return {
     refused: (): RefusedVoice[] =>
@@ -38,7 +46,9 @@ export function findRefusedVoices(
       await retry(before.voiceMessageId)
       const after = find()
       if (!isUnsent(after)) return 'done'
-      return isRefused(after) && after.updatedAt !== before.updatedAt ? 'refused' : 'unheard'
+      if (after.updatedAt === before.updatedAt) return 'unheard'
+      if (isRefused(after)) return 'refused'
+      return isRefusedOtherwise(after) ? 'done' : 'unheard'
     },
   }
 }
