@@ -11,7 +11,7 @@ const ON_ITS_OWN = null
  */
 const SUBJECTS: readonly (readonly [subject: string | null, ...paths: string[]])[] = [
   // Questions that are sent as a POST, codes and proofs.
-  [ON_ITS_OWN, 'premieres/*/(signatures|participant-otp|participant-proofs|ticket-proofs)'],
+  [ON_ITS_OWN, 'premieres/*/(signatures|participant-otp|participant-proofs|ticket-proofs|ticket/entry)'],
   [ON_ITS_OWN, 'premieres/ceremony-voice-quote', 'account-closure/challenge', 'profiles/*/qr-card'],
   [ON_ITS_OWN, 'ai/text-suggestions'],
   // The live evening.

@@ -1,3 +1,4 @@
+import { monotonicNowMs } from '@/platform/clock'
 import { changesOfMs, lagLeftMs } from './change-subjects'
 import type { ReadOptions } from './request-types'
 
@@ -28,4 +29,15 @@ export async function readAfterChange<Reading>(
 export function knowsOfChanges(path: string, answeredAtMs = -Infinity, isShown?: boolean): boolean {
   const changes = changesOfMs(path)
   return changes.every((atMs) => atMs <= answeredAtMs) && (isShown ?? changes.length <= 1)
+}
+
+/** The server's answer to the last change of a thing, by which a reading is recognised that knows of it. */
+export function createLastAnswer<Answer>(path: string) {
+  let last: { answer: Answer; atMs: number } | undefined
+  return {
+    note: (answer: Answer): void => void (last = { answer, atMs: monotonicNowMs() }),
+    /** `isShown` gives nothing where that change has no place in the reading. */
+    isKnown: (isShown: (answer: Answer) => boolean | undefined): boolean =>
+      knowsOfChanges(path, last?.atMs, last && isShown(last.answer)),
+  }
 }

@@ -1,12 +1,14 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { copies } from '@/api/own-changes'
+import { fetchCastInvitation, listMyCastInvitations, respondToCastInvitation } from '@/features/cast/invitations'
 import { createCommentSender } from '@/features/consume/comments/comment-sender'
 import { listComments, postComment } from '@/features/consume/comments/comment-service'
 import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
 import { createStoryInboxApi } from '@/features/create/stories/inbox/story-inbox-api'
 import type { InboxStory } from '@/features/create/stories/inbox/story-inbox-records'
 import { fetchPremiereHub } from '@/features/launch/hub/premiere-hub'
+import { fetchPremiereTicketRecord, submitPremiereCheckIn } from '@/features/launch/premiere-entry-api'
 import { reservePremiere } from '@/features/launch/tickets/reserve-premiere'
 import { followUser, unfollowUser } from '@/features/social/relations/follows'
 import { cancelProductionOrder, readProductionOrderStatus } from '@/features/wallet/production/production-orders'
@@ -109,6 +111,36 @@ const DEEDS: readonly [string, as: string, Deed][] = [
       return async () => {
         const now = await fetchPremiereHub()
         return now.ok && now.data.sections.tickets.items.some(({ premiereId }) => premiereId === id)
+      }
+    },
+  ],
+  [
+    'a ticket that was checked in',
+    'heqingshan',
+    async () => {
+      const evening = { kind: 'stage', inSeconds: 600, tickets: 'issued' }
+      const { premiereId } = (await phone.ask('POST', '/dev/premieres', evening)) as { premiereId: string }
+      const hub = await fetchPremiereHub()
+      const tickets = hub.ok ? hub.data.sections.tickets.items : []
+      const { ticketId = '' } = tickets.find((ticket) => ticket.premiereId === premiereId) ?? {}
+      await submitPremiereCheckIn({ premiereId, ticketId, idempotencyKey: 'check-in-1' })
+      return async () => {
+        const now = await fetchPremiereTicketRecord({ premiereId, ticketId })
+        return now.ok && now.data.state === 'checked_in'
+      }
+    },
+  ],
+  [
+    'a role that was accepted',
+    'heqingshan',
+    async () => {
+      await listMyCastInvitations()
+      const invitationId = 'invite-bookshop-new'
+      const capability = 'sample-capability-asset-promo-bookshop-new'
+      await respondToCastInvitation({ invitationId, capability, action: 'accept', authorizationConfirmed: true })
+      return async () => {
+        const now = await fetchCastInvitation({ invitationId, capability })
+        return now.ok && now.data.invitation.state === 'accepted'
       }
     },
   ],

@@ -1,5 +1,6 @@
 import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { readAfterChange } from '@/api/read-after-change'
 import type { ApiRequestOptions } from '@/api/request-client'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
@@ -14,6 +15,7 @@ import {
   type CastSampleQuery,
   type OpenedCastInvitation,
 } from './invitation-detail'
+import { hasLastCastAnswer, noteCastAnswer } from './last-answer'
 import { decodeCastInvitationList, type CastInvitationList } from './records'
 import { sampleCastInvitation, sampleCastResponse } from './sample-invitations'
 
@@ -96,7 +98,12 @@ export async function fetchCastInvitation(
   if (sample) return { ok: true, data: sample }
   if (!capability.trim()) return MISSING_CAPABILITY
   try {
-    const result = decodeCastInvitationDetail(await send(withQuery(invitationPath(invitationId), { capability })))
+    const path = withQuery(invitationPath(invitationId), { capability })
+    const result = await readAfterChange(
+      path,
+      async (reading) => decodeCastInvitationDetail(await send(path, reading)),
+      (read) => read.ok && hasLastCastAnswer(read.data),
+    )
     if (!result.ok) return undecodable(result.code)
     return { ok: true, data: { invitation: result.data, decision: decisionOfInvitation(result.data) } }
   } catch (error) {
@@ -135,7 +142,11 @@ export async function respondToCastInvitation(
   try {
     const answer = await send(`${invitationPath(invitationId)}/respond`, post(body))
     if (!isObjectRecord(answer)) throw new Error('cast_respond_failed')
-    return { ok: true, data: { decision: decisionOfResponse(answer, invitationId) } }
+    const decision = decisionOfResponse(answer, invitationId)
+    if (decision.kind === 'accepted' || decision.kind === 'rejected') {
+      noteCastAnswer({ invitationId, state: decision.kind })
+    }
+    return { ok: true, data: { decision } }
   } catch (error) {
     const decision = refusalOf(error)
     if (decision) return { ok: true, data: { decision } }

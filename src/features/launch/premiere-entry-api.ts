@@ -1,7 +1,8 @@
 import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { readAfterChange } from '@/api/read-after-change'
 import type { RequestClient } from '@/api/request-client'
-import type { ApiRequestOptions } from '@/api/request-types'
+import type { ApiRequestOptions, ReadOptions } from '@/api/request-types'
 import { decodeOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { writeLog } from '@/platform/log'
@@ -18,6 +19,7 @@ import {
   type TicketLocator,
   type TicketOperation,
 } from './tickets/entry-records'
+import { hasLastStep, noteTicket } from './tickets/last-ticket'
 import {
   isAbortedRequest,
   launchFailure,
@@ -31,6 +33,7 @@ import {
 interface Abortable {
   signal?: AbortSignal
 }
+type DetailRequest = Abortable & ReadOptions & { premiereId: string }
 type TicketRequest = TicketLocator & Abortable
 /** The key stays the same until the command has succeeded, so that it takes effect once. */
 type TicketCommand = TicketRequest & { idempotencyKey: string }
@@ -60,7 +63,9 @@ export function createPremiereEntryClient(client: Pick<RequestClient, 'request'>
       const { data } = await post(premierePath(command.premiereId, `ticket/${COMMAND_PATHS[operation]}`), command)
       const result = decodeOrNull(ticketCommandSchema, data)
       const isAsked = result?.commandReceipt.operation === operation && isSameTicket(result.ticket, command)
-      return isAsked ? result : null
+      if (!isAsked) return null
+      noteTicket(result.ticket)
+      return result
     })
   }
 
@@ -73,15 +78,14 @@ export function createPremiereEntryClient(client: Pick<RequestClient, 'request'>
       })
     },
 
-    async fetchPremierePublicDetail(
-      request: Abortable & { premiereId: string },
-    ): Promise<LaunchResult<PremierePublicDetail>> {
-      const { premiereId, signal } = request
+    async fetchPremierePublicDetail(request: DetailRequest): Promise<LaunchResult<PremierePublicDetail>> {
+      const { premiereId, signal, mayBeOlder } = request
       if (parseStrictId(premiereId) === null) return launchFailure('invalid', 'premiere_id_invalid')
       return answer('premiere_detail_decode_failed', async () => {
         const { data } = await client.request(premierePath(premiereId, 'public-detail'), {
           responseMode: 'raw',
           signal,
+          mayBeOlder,
         })
         const detail = decodeOrNull(publicDetailSchema, data)
         return detail?.premiereId === premiereId ? detail : null
@@ -93,8 +97,14 @@ export function createPremiereEntryClient(client: Pick<RequestClient, 'request'>
       const { premiereId, ticketId, signal } = request
       return answer('premiere_ticket_decode_failed', async () => {
         const path = withQuery(premierePath(premiereId, 'ticket'), { ticketId })
-        const { data, requestId, headers } = await client.request(path, { signal })
-        const ticket = ifSame(decodeOrNull(premiereTicketSchema, data), request)
+        const { ticket, requestId, headers } = await readAfterChange(
+          path,
+          async (reading) => {
+            const reply = await client.request(path, { ...reading, signal })
+            return { ...reply, ticket: ifSame(decodeOrNull(premiereTicketSchema, reply.data), request) }
+          },
+          (reply) => reply.ticket !== null && hasLastStep(reply.ticket),
+        )
         const correlationId = parseStrictId(requestId)
         if (!ticket || correlationId === null) return null
         const inviterName = readInviterName(headers.get('X-Premiere-Inviter-Name'))
@@ -159,8 +169,7 @@ export const isRetryableNetworkFailure = (failure: { kind: string; status?: numb
 const entryClient = () => createPremiereEntryClient(getConsumerApiClient())
 
 export const preparePremiereEntry = (command: TicketCommand) => entryClient().preparePremiereEntry(command)
-export const fetchPremierePublicDetail = (request: Abortable & { premiereId: string }) =>
-  entryClient().fetchPremierePublicDetail(request)
+export const fetchPremierePublicDetail = (request: DetailRequest) => entryClient().fetchPremierePublicDetail(request)
 export const fetchPremiereTicketRecord = (request: TicketRequest) => entryClient().fetchPremiereTicket(request)
 export const submitPremiereCheckIn = (command: TicketCommand) => entryClient().requestPremiereCheckIn(command)
 export const submitPremiereSeat = (command: TicketCommand) => entryClient().requestPremiereSeat(command)

@@ -1,6 +1,7 @@
 import type * as v from 'valibot'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
-import type { RequestClient } from '@/api/request-client'
+import { readAfterChange } from '@/api/read-after-change'
+import type { ApiRequestOptions, RequestClient } from '@/api/request-client'
 import { codePointLength } from '@/lib/code-points'
 import { decode, decodeOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
@@ -38,6 +39,8 @@ interface Call<Schema> {
   path: string
   body?: object
   schema: Schema
+  /** There was nothing before: whoever finds it knows of its making. */
+  isNew?: boolean
   /** The two things that can go wrong without the server's word. */
   unknown: string
   malformed: string
@@ -54,13 +57,16 @@ export function createSupportClient({ loadClient = loadConsumerApiClient, cache 
     path,
     body,
     schema,
+    isNew = false,
     unknown,
     malformed,
   }: Call<Schema>): Promise<SupportResult<v.InferOutput<Schema>>> {
     let data: unknown
     try {
       const client = await loadClient()
-      data = (await client.request(path, body && { method: 'POST', body: JSON.stringify(body) })).data
+      const ask = (options?: ApiRequestOptions) => client.request(path, options)
+      const reply = body ? ask({ method: 'POST', body: JSON.stringify(body) }) : readAfterChange(path, ask, () => isNew)
+      data = (await reply).data
     } catch (error) {
       return mapSupportError(error, unknown)
     }
@@ -125,6 +131,7 @@ export function createSupportClient({ loadClient = loadConsumerApiClient, cache 
     return call({
       path: `${TICKETS}/${encodeURIComponent(id)}`,
       schema: ticketDetailSchema,
+      isNew: true,
       unknown: '工单详情加载未知，请重试',
       malformed: '工单详情格式异常',
     })

@@ -119,7 +119,7 @@ it.each<[name: string, end: () => unknown]>([
   await proveCurrent()
   const { step } = await openNewNumber()
   await end()
-  await step.submit()
+  await submitAndWait(step)
   expect(phone.opened).toEqual([VERIFY_AGAIN])
 })
 

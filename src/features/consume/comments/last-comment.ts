@@ -1,5 +1,4 @@
-import { knowsOfChanges } from '@/api/read-after-change'
-import { monotonicNowMs } from '@/platform/clock'
+import { createLastAnswer } from '@/api/read-after-change'
 
 interface SentComment {
   releaseId: string
@@ -8,16 +7,19 @@ interface SentComment {
   parentId?: string | null
 }
 
-let last: (SentComment & { commentId: string; isVisible: boolean; atMs: number }) | undefined
+interface LastComment extends SentComment {
+  commentId: string
+  /** "visible", or anything else while others can't see it yet. */
+  state: string
+}
+
+const last = createLastAnswer<LastComment>('/api/v1/comments')
 
 /** What the viewer has said last. Lists that are read right after that must have it. */
-export function noteLastComment(
+export const noteLastComment = (
   { releaseId, parentId, kind }: SentComment,
-  { commentId, state }: { commentId: string; state: string },
-): void {
-  const isVisible = state === 'visible'
-  last = { releaseId: releaseId.trim(), parentId, kind, commentId, isVisible, atMs: monotonicNowMs() }
-}
+  { commentId, state }: Pick<LastComment, 'commentId' | 'state'>,
+): void => last.note({ releaseId: releaseId.trim(), parentId, kind, commentId, state })
 
 interface ListedComments {
   releaseId: string
@@ -28,13 +30,13 @@ interface ListedComments {
 }
 
 /** Whether a list, as it was read, knows of all that was just said. */
-export const hasLastComment = (list: ListedComments): boolean =>
-  knowsOfChanges('/api/v1/comments', last?.atMs, isLastShown(list))
+export const hasLastComment = (list: ListedComments): boolean => last.isKnown((comment) => isShown(comment, list))
 
 /** Nothing for lists to which it doesn't belong. */
-function isLastShown({ releaseId, kind, threadRootId, items }: ListedComments): boolean | undefined {
-  if (!last?.isVisible || last.releaseId !== releaseId.trim() || (kind && last.kind !== kind)) return undefined
-  const { parentId = null, commentId } = last
+function isShown(comment: LastComment, { releaseId, kind, threadRootId, items }: ListedComments): boolean | undefined {
+  const { parentId = null, commentId } = comment
+  const isElsewhere = comment.releaseId !== releaseId.trim() || (kind && comment.kind !== kind)
+  if (comment.state !== 'visible' || isElsewhere) return undefined
   const isListed = (id: string | null): boolean => items.some((item) => item.commentId === id)
   const isHere = threadRootId ? parentId === threadRootId || isListed(parentId) : !parentId
   return isHere ? isListed(commentId) : undefined

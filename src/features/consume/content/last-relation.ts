@@ -1,18 +1,17 @@
-import { knowsOfChanges } from '@/api/read-after-change'
-import { monotonicNowMs } from '@/platform/clock'
+import { createLastAnswer } from '@/api/read-after-change'
 import type { ViewerRelationship } from './profile-page'
 
 type Relation = Partial<Pick<ViewerRelationship, 'following' | 'outgoingPending'>>
 
-/** What the viewer has become to somebody last, by the server's answer. */
-let last: { userId: string; relation: Relation; atMs: number } | undefined
+const last = createLastAnswer<{ userId: string; relation: Relation }>('/api/v1/profiles')
 
-export const noteRelation = (userId: string, relation: Relation): void =>
-  void (last = { userId, relation, atMs: monotonicNowMs() })
+/** What the viewer has become to somebody, by the server's answer. */
+export const noteRelation = (userId: string, relation: Relation): void => last.note({ userId, relation })
 
 /** Whether a profile, as it was read, knows of all that was just changed. */
-export function hasLastRelation(userId: string, known: ViewerRelationship | null): boolean {
-  const { following = known?.following, outgoingPending = known?.outgoingPending } = last?.relation ?? {}
-  const isShown = known?.following === following && known?.outgoingPending === outgoingPending
-  return knowsOfChanges('/api/v1/profiles', last?.atMs, last?.userId === userId ? isShown : undefined)
-}
+export const hasLastRelation = (userId: string, known: ViewerRelationship | null): boolean =>
+  last.isKnown((changed) => {
+    if (changed.userId !== userId) return undefined
+    const { following = known?.following, outgoingPending = known?.outgoingPending } = changed.relation
+    return known?.following === following && known?.outgoingPending === outgoingPending
+  })

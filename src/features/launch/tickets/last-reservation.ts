@@ -1,12 +1,9 @@
-import { knowsOfChanges } from '@/api/read-after-change'
-import { monotonicNowMs } from '@/platform/clock'
+import { createLastAnswer } from '@/api/read-after-change'
 
-let last: { premiereId: string; atMs: number } | undefined
+const last = createLastAnswer<string>('/api/v1/premiere-hub')
 
-export const noteReservation = (premiereId: string): void => void (last = { premiereId, atMs: monotonicNowMs() })
+export const noteReservation = (premiereId: string): void => last.note(premiereId)
 
-/** Whether these tickets hold the one that was just reserved. False as well when something else has changed since. */
-export function hasLastReservation(tickets: readonly { premiereId: string }[]): boolean {
-  const isShown = tickets.some(({ premiereId }) => premiereId === last?.premiereId)
-  return knowsOfChanges('/api/v1/premiere-hub', last?.atMs, isShown)
-}
+/** Whether these tickets, as they were read, hold the one that was just reserved. */
+export const hasLastReservation = (tickets: readonly { premiereId: string }[]): boolean =>
+  last.isKnown((reserved) => tickets.some(({ premiereId }) => premiereId === reserved))

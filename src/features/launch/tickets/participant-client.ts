@@ -1,6 +1,7 @@
 import type * as v from 'valibot'
 import { failureFacts, type HeaderLookup } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { readAfterChange } from '@/api/read-after-change'
 import type { RequestClient } from '@/api/request-client'
 import type { ApiRequestOptions } from '@/api/request-types'
 import { decodeOrNull } from '@/lib/decode'
@@ -21,6 +22,7 @@ import {
   type ProofScope,
 } from './participant-records'
 import { isSameTicket, type TicketLocator } from './entry-records'
+import { hasLastStep, noteTicket } from './last-ticket'
 
 /** The kind is the server's own code where it gave one. */
 export type ParticipantFailure = Failure<string>
@@ -120,11 +122,12 @@ export function createParticipantClient(client: Pick<RequestClient, 'request'>) 
       const { premiereId, ticketId, participantProof, signal } = request
       if (!areTexts(participantProof)) return participantFailure('proof_required', 'participant_proof_required')
       const options = { headers: { 'X-Premiere-Participant-Proof': participantProof }, signal }
-      return ask(
-        withQuery(premierePath(premiereId, 'ticket'), { ticketId }),
-        options,
-        participantTicketSchema,
-        (data) => isSameTicket(data, request),
+      const path = withQuery(premierePath(premiereId, 'ticket'), { ticketId })
+      const isExpected = (data: ParticipantTicket) => isSameTicket(data, request)
+      return readAfterChange(
+        path,
+        (reading) => ask(path, { ...options, ...reading }, participantTicketSchema, isExpected),
+        (ticket) => ticket.ok && hasLastStep(ticket.data),
       )
     },
 
@@ -141,7 +144,9 @@ export function createParticipantClient(client: Pick<RequestClient, 'request'>) 
       const isExpected = ({ commandReceipt, ticket }: ParticipantTicketCommandResult) =>
         commandReceipt.eventType === eventType && isSameTicket(ticket, request)
       const options = post({ ticketId, idempotencyKey, participantProof }, signal)
-      return ask(path, options, participantCommandSchema, isExpected)
+      const result = await ask(path, options, participantCommandSchema, isExpected)
+      if (result.ok) noteTicket(result.data.ticket)
+      return result
     },
   }
 }

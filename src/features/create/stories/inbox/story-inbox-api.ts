@@ -207,5 +207,7 @@ function readUploadAnswer(status: number, body: string): StoryInboxResult<CoverC
 /** Gives the reply's data, and throws what the client throws. */
 export async function submitStoryForReview(assetId: string, expectedDraftSequence: number): Promise<unknown> {
   const body = JSON.stringify(draftSequenceBody(expectedDraftSequence))
-  return (await getConsumerApiClient().request(`${novelPath(assetId)}/submit`, { method: 'POST', body })).data
+  const { data } = await getConsumerApiClient().request(`${novelPath(assetId)}/submit`, { method: 'POST', body })
+  noteStoryChange({ assetId, reviewState: 'reviewing' })
+  return data
 }

@@ -25,7 +25,9 @@ export function useParticipationResult(successMessage: string) {
   const runner = createLatestRequestRunner()
 
   async function load(premiereId: string): Promise<void> {
-    const { current, value } = await runner.run((signal) => fetchPremierePublicDetail({ premiereId, signal }))
+    // Its title and its time don't change by that.
+    const read = (signal: AbortSignal) => fetchPremierePublicDetail({ premiereId, signal, mayBeOlder: true })
+    const { current, value } = await runner.run(read)
     if (current && value.ok) detail.value = value.data
   }
 
