@@ -157,17 +157,17 @@ it.each([
 })
 
 it.each([
-  ['somebody who has a ticket', true, 'seat'],
-  ['a guest, whose number may have one', false, 'seat'],
-  ['nobody who is known to have none', true, null],
-])('leads %s into a premiere that has begun', async (_name, isSignedIn, way) => {
+  ['somebody who has a ticket', true, 'seat', '凭票券可以入场'],
+  ['a guest, whose number may have one', false, 'seat', '凭票券可以入场'],
+  ['nobody who is known to have none', true, null, '不能再预约了'],
+])('leads %s into a premiere that has begun', async (_name, isSignedIn, way, words) => {
   const { evening, page } = await openInvited(2)
   if (isSignedIn && way) issueTicket(evening, findSamplePerson('chenmo')?.userId ?? '', 'issued')
   if (!isSignedIn) getConsumerSession().clearSession()
   Object.assign(evening, { gathering: undefined, startsAtMs: Date.now() - 1000 })
   page.goOn()
   await vi.advanceTimersByTimeAsync(200)
-  expect([page.closed.value, page.way.value]).toEqual(['首映礼已经开始，不能再预约了', way])
+  expect([page.closed.value, page.way.value]).toEqual([`首映礼已经开始，${words}`, way])
 })
 
 it('leads to the ticket again when the page that tells about it did not open', async () => {

@@ -22,6 +22,9 @@ const CLOSED: Partial<Record<PremierePublicDetail['state'], string>> = {
   cancelled: '首映礼已经取消',
 }
 
+/** Whether a guest comes too late is known once they have signed in. */
+const SEATS_ONLY = '首映礼已经开始，凭票券可以入场'
+
 /** What a friend sees of the premiere that they are invited to. `successPath` tells about their participation. */
 export function useInvitation(successPath: string) {
   // `inv` names the person who shared the page. It is read elsewhere.
@@ -36,13 +39,16 @@ export function useInvitation(successPath: string) {
   const untoldTicket = shallowRef('')
   /** Known only of who is signed in: a guest may have proved their number elsewhere. */
   const hasNoTicket = shallowRef(false)
-  const closed = computed(() => (detail.value && CLOSED[detail.value.state]) ?? null)
   const runner = createLatestRequestRunner()
 
   /** Where friends who have a seat go on; null for all who can still answer. They may come with their old invitation. */
   const way = computed(() => {
     if (untoldTicket.value) return 'ticket'
     return detail.value?.state === 'live' && !hasNoTicket.value ? 'seat' : null
+  })
+  const closed = computed(() => {
+    if (way.value === 'seat') return SEATS_ONLY
+    return (detail.value && CLOSED[detail.value.state]) ?? null
   })
 
   const visitor = useVisitor({
