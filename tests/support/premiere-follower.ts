@@ -193,10 +193,7 @@ export function openFollower(evening: Evening, chance: Chance) {
   }
 
   function hear(): void {
-    const { active, audioState, canPlayMedia, retry } = page.stage
-    const hasFailed = audioState.value.status === 'unavailable' || active.value?.restoreFailed
-    if (active.value?.motion === 'speech' && hasFailed && chance.isIn(0.2)) retry()
-    if (canPlayMedia.value) return
+    if (page.stage.canPlayMedia.value) return
     spokenAtMs = monotonicNowMs()
     if (page.room.playerSnapshot.value.state === 'playing') fault('sees the film during a speech')
   }

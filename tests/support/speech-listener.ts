@@ -12,14 +12,14 @@ type Evening = Awaited<ReturnType<typeof openEvening>>
 /** What was heard is noted once a second. */
 const REPEATED_SECONDS = 1.3
 
-/** Somebody who hears the speeches of an evening, leaves, comes back, reloads, and presses "again" when one fails. */
+/** Somebody who hears the speeches of an evening, leaves, comes back, reloads, and presses nothing when one fails. */
 export function openSpeechListener(evening: Evening, chance: Chance) {
   const isOffline = (): boolean => monotonicNowMs() < offlineUntilMs
   const secondsOf = (url: string): number => (isOffline() ? 0 : evening.speechSeconds(url))
   const sounds = createPosedSounds(secondsOf, chance.pick([100, 900, 2500]))
   const faults: string[] = []
   const begun = new Set<string>()
-  /** They were offline or away, and had heard nothing of it yet. */
+  /** They were cut off or went away, and had heard nothing of it yet. */
   const mayBeMissed = new Set<string>()
   let offlineUntilMs = 0
   let awayUntilMs: number | null = null
@@ -81,7 +81,10 @@ export function openSpeechListener(evening: Evening, chance: Chance) {
         offlineUntilMs = monotonicNowMs() + (chance.pick([2000, 8000, 40_000]) ?? 0)
         sounds.interrupt('failed')
       },
-      () => sounds.interrupt(chance.pick(['stopped', 'failed']) ?? 'failed'),
+      () => {
+        noteMissed()
+        sounds.interrupt(chance.pick(['stopped', 'failed']) ?? 'failed')
+      },
       () => {
         noteMissed()
         page.close()
@@ -105,8 +108,6 @@ export function openSpeechListener(evening: Evening, chance: Chance) {
     if (active.value) begun.add(active.value.kind)
     if (active.value?.positionSeconds === 0 && isOffline()) mayBeMissed.add(active.value.kind)
     if (audioState.value.status === 'playing' && canPlayMedia.value) faults.push('heard a speech during the film')
-    const hasFailed = audioState.value.status === 'unavailable' || active.value?.restoreFailed
-    if (active.value?.motion === 'speech' && hasFailed && chance.isIn(0.2)) page.stage.retry()
   }
 
   /** Each speech as it was heard, in seconds. */

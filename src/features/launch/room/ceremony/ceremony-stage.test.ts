@@ -113,17 +113,26 @@ it('plays nothing after a return until something new was read', async () => {
   expect(heard()).toHaveLength(2)
 })
 
-it('waits with a speech that can’t be heard, and gets another address when asked', async () => {
+it('asks five times for a speech that can’t be heard, and once more when told to', async () => {
   const { stage, pass, heard, resume } = openStage({ audioUrl: 'refused' })
-  await pass(10)
-  expect([stage.audioState.value.status, stage.canPlayMedia.value]).toEqual(['unavailable', false])
-  resume.mockRejectedValueOnce(new Error('offline'))
-  stage.retry()
-  await pass(1)
-  expect(heard()).toEqual([])
+  resume.mockRejectedValue(new Error('busy'))
+  await pass(15)
+  expect([resume.mock.calls.length, stage.audioState.value.status]).toEqual([5, 'unavailable'])
+  resume.mockResolvedValue({ ...speech, audioUrl: 'speech again' })
   stage.retry()
   await pass(2)
   expect(heard()).toEqual([['speech again', 0, expect.any(Number)]])
+})
+
+it.each([
+  ['an address that has become too old', { audioUrl: 'refused' }, 5, [['speech again', 0, expect.any(Number)]]],
+  ['words without a sound, until the film is on', { audioUrl: null, resumeToken: null }, 31, []],
+])('keeps nobody who presses nothing outside for %s', async (_name, changes, seconds, expected) => {
+  const { stage, pass, heard } = openStage(changes)
+  await pass(seconds)
+  expect(heard()).toEqual(expected)
+  await pass(30)
+  expect(stage.canPlayMedia.value).toBe(true)
 })
 
 it('tries a failed speech again when somebody comes back', async () => {

@@ -4,12 +4,12 @@ import { wakeAudioPlayer } from '@/platform/audio-player'
 import type { StageAudio } from '../../live/live-decode'
 import type { LiveSessionState } from '../../live/live-session'
 import { createCeremonyAudioPlayer, type CeremonyAudioOptions, type CeremonyAudioSnapshot } from './ceremony-audio'
-import { CEREMONY_MOTIONS, CEREMONY_PHASE_DURATIONS_MS } from './ceremony-phases'
+import { CEREMONY_MOTIONS, CEREMONY_PHASE_DURATIONS_MS, type CeremonyMotion } from './ceremony-phases'
 import { createCeremonyRecord, type HeldCeremony } from './ceremony-record'
 import { hasCeremonies } from './told-speeches'
 
-/** The server is heard every three seconds. After a longer silence, what had failed meanwhile is tried again by itself. */
-const OUTAGE_MS = 5000
+/** How often in a row a speech that has failed is asked for by itself. */
+const MOST_TRIES = 5
 
 export interface ActiveCeremony extends HeldCeremony {
   /** The speech is asked for again, or that went wrong. */
@@ -38,8 +38,8 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
   let isShown = true
   /** Somebody has come back, and nothing new was read since. */
   let isStale = false
-  /** The connection was lost, and is back. What has begun since then isn't to blame on it. */
-  let isAfterOutage = false
+  /** Since something of the speech was heard. */
+  let tries = 0
   /** Each phase has a run of its own; what an earlier one has begun doesn't count any more. */
   let run = {}
   let isRunning = false
@@ -60,14 +60,12 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
 
   function reset(): void {
     halt()
-    isAfterOutage = false
+    tries = 0
     record.reset()
   }
 
   function reconcile(next: LiveSessionState): void {
     const isOld = next.serverNow === state?.serverNow
-    const silenceMs = Date.parse(next.serverNow ?? '') - Date.parse(state?.serverNow ?? '')
-    isAfterOutage ||= !isStale && silenceMs > OUTAGE_MS
     state = next
     const account = readAccount()
     if (!account) return reset()
@@ -76,20 +74,27 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     record.read(next, account, isStale)
     isStale = false
     play()
-    recover()
+    // The connection works: whatever has failed may work now, too.
+    if (!isOld) recover()
   }
 
-  /** Who was cut off joins the others, unless they have heard a part of the speech. */
+  /** Nobody stays outside for a speech that can't be heard: it is asked for again, and left out once the film is on. */
   function recover(): void {
     const { value: ceremony } = record.held
     const hasFailed = trouble.value === 'failed' || audioState.value.status === 'unavailable'
-    if (!isAfterOutage || ceremony?.motion !== 'speech' || !hasFailed) return
-    isAfterOutage = false
-    const isOver = state?.serverState === 'ended' || state?.currentItem?.programItemId !== ceremony.itemId
-    if (!isOver || ceremony.positionSeconds > 0) return void askAgain()
-    halt()
-    record.complete()
-    play()
+    if (ceremony?.motion !== 'speech' || !hasFailed) return
+    const hasSound = record.receipt() !== null || record.address() !== null
+    const mayTry = hasSound && tries < MOST_TRIES
+    const isEnded = state?.serverState === 'ended'
+    const isOver = isEnded || state?.currentItem?.programItemId !== ceremony.itemId
+    const isMissed = ceremony.positionSeconds === 0 && tries > 0
+    if (isOver && (isMissed || !mayTry)) {
+      // Nothing follows the thanks: words without a sound are read as long as somebody likes.
+      if (hasSound || !isEnded) goOn('complete')
+    } else if (mayTry) {
+      tries += 1
+      void askAgain()
+    }
   }
 
   function play(): void {
@@ -100,7 +105,6 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     const audioUrl = record.address()
     if (motion === 'speech' && !audioUrl && record.receipt()) return void askAgain()
     isRunning = true
-    isAfterOutage = false
     if (motion !== 'speech') timer = setTimeout(advance, CEREMONY_PHASE_DURATIONS_MS[kind][motion])
     else {
       const { premiereId } = state
@@ -116,7 +120,8 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     const hasNewSecond = positionSeconds === 0 || Math.floor(heard.positionSeconds) > Math.floor(positionSeconds)
     if (hasNewSecond || heard.status === 'unavailable') noteHeard()
     if (heard.status === 'ended') advance()
-    if (heard.status === 'unavailable') recover()
+    // Its address may be too old. Later tries wait until the server was heard.
+    if (heard.status === 'unavailable' && tries === 0) recover()
   }
 
   function noteHeard(): void {
@@ -124,14 +129,19 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     const { value: ceremony } = record.held
     // A player that has just begun may still be at 0.
     const isFurther = outputKind === ceremony?.kind && positionSeconds > (ceremony?.positionSeconds ?? 0)
-    if (ceremony?.motion === 'speech' && isFurther) record.reach({ positionSeconds })
+    if (ceremony?.motion !== 'speech' || !isFurther) return
+    tries = 0
+    record.reach({ positionSeconds })
   }
 
   function advance(): void {
     const { value: ceremony } = record.held
-    if (!ceremony) return
+    if (ceremony) goOn(CEREMONY_MOTIONS[CEREMONY_MOTIONS.indexOf(ceremony.motion) + 1] ?? 'complete')
+  }
+
+  function goOn(motion: CeremonyMotion): void {
     halt()
-    const motion = CEREMONY_MOTIONS[CEREMONY_MOTIONS.indexOf(ceremony.motion) + 1]
+    tries = 0
     if (motion === 'complete') record.complete()
     else record.reach({ motion })
     play()
@@ -150,7 +160,6 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     if (found) record.replaceStage(found)
     trouble.value = record.address() ? null : 'failed'
     play()
-    recover()
   }
 
   player.subscribe(hear)
@@ -168,6 +177,7 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     retry(): void {
       if (active.value?.motion !== 'speech' || active.value.restoring) return
       wakeAudioPlayer()
+      tries = 0
       void askAgain(true)
     },
     /** Goes on without what is left of the speech. */
