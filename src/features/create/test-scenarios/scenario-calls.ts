@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { onceKnown } from '@/api/once-known'
 import { decode, nonEmpty, readableEntries, textIfGiven, textOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { createUuid } from '@/platform/random'
@@ -61,7 +62,7 @@ export const createTestScenario = async (requestId: string, scenario: TestScenar
   decodeBatch(await requestTestScenarioApi('', { method: 'POST', body: { requestId, scenario } }))
 
 export const fetchTestScenario = async (batchId: string): Promise<TestScenarioBatch> =>
-  decodeBatch(await requestTestScenarioApi(creationPath`/${batchId}`))
+  decodeBatch(await onceKnown(() => requestTestScenarioApi(creationPath`/${batchId}`)))
 
 export const generateTestScenario = (batchId: string): Promise<Record<string, unknown>> =>
   requestTestScenarioApi(creationPath`/${batchId}/generate`, { method: 'POST' })

@@ -1,6 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { readUntil } from '@/lib/read-until'
 import { showToast } from '@/platform/messages'
 import { usePolling } from '../tab/story/use-polling'
 import {
@@ -45,13 +46,17 @@ export function useScenarioBatches() {
     return () => own === visit && owner !== '' && ownerId.value === owner && readUserId() === owner
   }
 
-  async function load(): Promise<void> {
+  /** Right after a change, servers may still list the batches as they were. */
+  async function load(isNews: (listed: readonly TestScenarioBatch[]) => boolean = () => true): Promise<void> {
     const own = (latestLoad += 1)
     const isSameVisit = capture()
     const isCurrent = (): boolean => own === latestLoad && isSameVisit()
     error.value = ''
     try {
-      const listed = await listTestScenarios(isCurrent)
+      const listed = await readUntil(
+        () => listTestScenarios(isCurrent),
+        (found) => !found?.enabled || isNews(found.batches),
+      )
       if (!listed || !isCurrent()) return
       isEnabled.value = listed.enabled
       if (!listed.enabled) return
@@ -64,7 +69,7 @@ export function useScenarioBatches() {
   usePolling({
     pauseMs: POLL_PAUSE_MS,
     isNeeded: () => isShown.value && isEnabled.value && batches.value.some(({ phase }) => phase === 'running'),
-    read: load,
+    read: () => load(),
   })
 
   function select(batchId: string): void {
@@ -120,9 +125,9 @@ export function useScenarioBatches() {
       ownerId.value = userId
       isShown.value = true
       selectedId.value = readScenarioSelection(ownerId.value)?.batchId ?? ''
-      void run(load)
+      void run(() => load())
     },
-    reload: (): Promise<void> => run(load),
+    reload: (): Promise<void> => run(() => load()),
     create: (kind: TestScenarioKind): Promise<void> =>
       run(async (isCurrent) => {
         if (order?.kind !== kind) order = { kind, requestId: newScenarioRequestId() }
@@ -130,14 +135,17 @@ export function useScenarioBatches() {
         if (!isCurrent()) return
         order = undefined
         select(batchId)
-        await load()
+        await load((listed) => listed.some((batch) => batch.batchId === batchId))
         return CREATED[kind]
       }, '创建测试批次失败'),
     generate: (batchId: string): Promise<void> =>
       run(async (isCurrent) => {
         select(batchId)
+        const phaseOf = (listed: readonly TestScenarioBatch[]) =>
+          listed.find((batch) => batch.batchId === batchId)?.phase
+        const before = phaseOf(all.value)
         await generateTestScenario(batchId)
-        if (isCurrent()) await load()
+        if (isCurrent()) await load((listed) => phaseOf(listed) !== before)
         return '已开始测试生成，可返回创作页查看'
       }, '启动测试生成失败'),
     hide: (batchId: string): Promise<void> =>
@@ -145,7 +153,7 @@ export function useScenarioBatches() {
         await hideTestScenario(batchId)
         if (!isCurrent()) return
         unselect(batchId)
-        await load()
+        await load((listed) => listed.every((batch) => batch.batchId !== batchId || batch.phase === 'cleaned'))
         return '测试批次已隐藏'
       }, '清理测试批次失败'),
   }
