@@ -52,6 +52,8 @@ const SUBJECTS: readonly (readonly [subject: string | null, ...paths: string[]])
 const FURTHER_SUBJECTS: typeof SUBJECTS = [
   // Nobody sees what somebody has said whom they have blocked.
   ['comments', 'comments/block-author', 'privacy/blacklist'],
+  // Whoever accepts an invitation in a message is let into the room.
+  ['watch-parties', 'messages/*/watch-party-invite/redeem'],
   // An application decides whether its drama may have another premiere.
   ['works', 'premieres(?!/)'],
 ]
