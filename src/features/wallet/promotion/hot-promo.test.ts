@@ -162,6 +162,13 @@ it('buys nothing with a press that finds the last order paid meanwhile', async (
   expect(await states()).toEqual(['paid', 'paid'])
 })
 
+it('never takes a paid order for gone because the server can’t ask its wallet', async () => {
+  await (await openHotPromo()).pay()
+  closePageSetups()
+  await phone.fail({ ...refusal(`${ORDERS}/*/reconcile`, 404, 'unheard_of'), times: undefined })
+  expect((await openHotPromo()).message.value).toBe('上次的助推订单已支付。')
+})
+
 it('puts the receipt in the place of the sale', async () => {
   const page = await openHotPromo()
   await page.pay()

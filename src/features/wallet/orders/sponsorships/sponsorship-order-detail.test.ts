@@ -108,7 +108,9 @@ it('says why an order can’t be shown', async () => {
   load()
   await pass()
   expect([message.value, order.value?.state]).toEqual(['', 'refunding'])
-  await phone.fail({ path: RECONCILE, does: 'refuse', status: 404, times: 1 })
+  for (const path of [RECONCILE, '/api/v1/promo-sponsorships/*']) {
+    await phone.fail({ path, does: 'refuse', status: 404, times: 1 })
+  }
   check()
   await pass()
   expect([message.value, order.value]).toEqual(['这笔赞助订单已不可访问。', null])
