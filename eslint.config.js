@@ -24,6 +24,7 @@ const bareNotice = {
     .join(', '),
   message: 'What is said above the buttons is a StateNotice in the slot "notice".',
 }
+const IN_TEMPLATES = [circle, folded, bareNotice]
 const loudPart = {
   key: 'tone',
   value: 'danger',
@@ -130,7 +131,7 @@ export default [
     languageOptions: { parserOptions: { parser } },
     rules: {
       'no-restricted-syntax': ['error', lookbehind, circle, statuses, compared],
-      'vue/no-restricted-syntax': ['error', circle, folded, bareNotice],
+      'vue/no-restricted-syntax': ['error', ...IN_TEMPLATES],
       'vue/no-restricted-static-attribute': ['error', loudPart],
       'vue/multi-word-component-names': 'off',
       'vue/no-undef-components': 'error',
@@ -154,7 +155,7 @@ export default [
   {
     files: ['src/**/*.vue'],
     ignores: [...KEPT, ...NOT_KEPT],
-    rules: { 'vue/no-restricted-syntax': ['error', circle, folded, unkept] },
+    rules: { 'vue/no-restricted-syntax': ['error', ...IN_TEMPLATES, unkept] },
   },
   { files: WITH_STATUSES, rules: { 'no-restricted-syntax': ['error', lookbehind, circle, byHand] } },
 ]
