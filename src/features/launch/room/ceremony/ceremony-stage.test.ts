@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { watch } from 'vue'
 import { storage } from '@/platform/storage'
 import { createPosedSounds } from '../../../../../tests/support/posed-sound'
 import { at, sampleProgram, sampleSnapshot, START_MS } from '../../../../../tests/support/sample-evening'
@@ -116,8 +117,16 @@ it('plays nothing after a return until something new was read', async () => {
 it('asks five times for a speech that can’t be heard, and once more when told to', async () => {
   const { stage, pass, heard, resume } = openStage({ audioUrl: 'refused' })
   resume.mockRejectedValue(new Error('busy'))
+  const looks: boolean[] = []
+  watch(
+    () => stage.active.value?.restoreFailed === true,
+    (hasFailed) => void looks.push(hasFailed),
+    { flush: 'sync' },
+  )
   await pass(15)
   expect([resume.mock.calls.length, stage.audioState.value.status]).toEqual([5, 'unavailable'])
+  // The buttons don't go from under a finger meanwhile.
+  expect(looks).toEqual([true])
   resume.mockResolvedValue({ ...speech, audioUrl: 'speech again' })
   stage.retry()
   await pass(2)

@@ -34,12 +34,12 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
   const player = createCeremonyAudioPlayer({ createContext })
   const audioState = shallowRef(player.getSnapshot())
   const trouble = shallowRef<'restoring' | 'failed' | null>(null)
+  /** Since something of the speech was heard. */
+  const tries = shallowRef(0)
   let state: LiveSessionState | null = null
   let isShown = true
   /** Somebody has come back, and nothing new was read since. */
   let isStale = false
-  /** Since something of the speech was heard. */
-  let tries = 0
   /** Each phase has a run of its own; what an earlier one has begun doesn't count any more. */
   let run = {}
   let isRunning = false
@@ -47,7 +47,9 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
 
   const active = computed<ActiveCeremony | null>(() => {
     const { value: held } = record.held
-    return held && { ...held, restoring: trouble.value === 'restoring', restoreFailed: trouble.value === 'failed' }
+    // While it is tried by itself, the ways on stay where they are.
+    const restoreFailed = trouble.value === 'failed' || tries.value > 1
+    return held && { ...held, restoring: trouble.value === 'restoring', restoreFailed }
   })
 
   function halt(): void {
@@ -60,7 +62,7 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
 
   function reset(): void {
     halt()
-    tries = 0
+    tries.value = 0
     record.reset()
   }
 
@@ -84,15 +86,15 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     const hasFailed = trouble.value === 'failed' || audioState.value.status === 'unavailable'
     if (ceremony?.motion !== 'speech' || !hasFailed) return
     const hasSound = record.receipt() !== null || record.address() !== null
-    const mayTry = hasSound && tries < MOST_TRIES
+    const mayTry = hasSound && tries.value < MOST_TRIES
     const isEnded = state?.serverState === 'ended'
     const isOver = isEnded || state?.currentItem?.programItemId !== ceremony.itemId
-    const isMissed = ceremony.positionSeconds === 0 && tries > 0
+    const isMissed = ceremony.positionSeconds === 0 && tries.value > 0
     if (isOver && (isMissed || !mayTry)) {
       // Nothing follows the thanks: words without a sound are read as long as somebody likes.
       if (hasSound || !isEnded) goOn('complete')
     } else if (mayTry) {
-      tries += 1
+      tries.value += 1
       void askAgain()
     }
   }
@@ -121,7 +123,7 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     if (hasNewSecond || heard.status === 'unavailable') noteHeard()
     if (heard.status === 'ended') advance()
     // Its address may be too old. Later tries wait until the server was heard.
-    if (heard.status === 'unavailable' && tries === 0) recover()
+    if (heard.status === 'unavailable' && tries.value === 0) recover()
   }
 
   function noteHeard(): void {
@@ -130,7 +132,7 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     // A player that has just begun may still be at 0.
     const isFurther = outputKind === ceremony?.kind && positionSeconds > (ceremony?.positionSeconds ?? 0)
     if (ceremony?.motion !== 'speech' || !isFurther) return
-    tries = 0
+    tries.value = 0
     record.reach({ positionSeconds })
   }
 
@@ -141,7 +143,7 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
 
   function goOn(motion: CeremonyMotion): void {
     halt()
-    tries = 0
+    tries.value = 0
     if (motion === 'complete') record.complete()
     else record.reach({ motion })
     play()
@@ -175,10 +177,10 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
     /** To be called with every live state, before anybody asks whether a film may play. */
     reconcile,
     retry(): void {
-      if (active.value?.motion !== 'speech' || active.value.restoring) return
+      if (active.value?.motion !== 'speech') return
       wakeAudioPlayer()
-      tries = 0
-      void askAgain(true)
+      tries.value = 0
+      if (!active.value.restoring) void askAgain(true)
     },
     /** Goes on without what is left of the speech. */
     continueWithText: advance,
