@@ -161,7 +161,9 @@ async function signInAgain(afterMs: number): Promise<void> {
   await refreshInboxBadge()
   await pass(1000)
 }
+/** As every server knows it. */
 const fetchTexts = async (): Promise<(string | null)[]> => {
+  await pass(copies.lagMs)
   const reply = await fetchAsOwn(`/api/v1/conversations/${conversationId}/messages`)
   const { data } = (await reply.json()) as { data: { items: { text: string | null }[] } }
   return data.items.map(({ text }) => text)
