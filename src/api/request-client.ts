@@ -93,6 +93,8 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
     const reply = await send(accessToken)
     if (reply.status !== 401 || skipAuthRefresh) return reply
 
+    // Whoever has just closed their account is refused when the web view repeats that. The refresh asks whether they have.
+    if (!isRead(sending)) noteOwnChange(path)
     await synchronize()
     const held = session.getAccessToken()
     const isRenewed = Boolean(held) && held !== accessToken

@@ -36,6 +36,12 @@ async function askToLeave(fault?: FaultOrder) {
   return page
 }
 
+it('lets somebody leave whose web view has sent their wish once more by itself', async () => {
+  phone.repeatCalls(CLOSURE)
+  await askToLeave()
+  expect(phone.opened.at(-1)).toBe('relaunch /pages/me/account-closure')
+})
+
 async function openClosure() {
   const { result: page, show } = phone.open(useAccountClosure)
   await vi.waitFor(() => expect(page.state.isLoading).toBe(false))

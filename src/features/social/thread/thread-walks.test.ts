@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { copies } from '@/api/own-changes'
 import { findSamplePerson } from '../../../../service/people'
 import { openBackEnd } from '../../../../tests/support/back-end'
 import { createChance, seedsOr } from '../../../../tests/support/chance'
@@ -192,7 +193,11 @@ async function live(seed: number): Promise<string[]> {
     if (luck === 'h') phone.show(!phone.isShown())
     if (luck === 'u') phone.scroll(chance.isIn(0.5))
     if (luck === 'l') phone.leave()
-    if (luck === 'k') await phone.restart(await openSession(owner))
+    if (luck === 'k') {
+      // An app that is closed within a second after its words were sent may open without them, until it asks again.
+      await pass(copies.lagMs)
+      await phone.restart(await openSession(owner))
+    }
     if (luck === 'e') await expire(hand)
     if (luck === 'L' && hand === hands[2]) {
       forgive(hand.said)
