@@ -231,6 +231,7 @@ describe('a read right after a change', () => {
       ['releases/1', 'feed'],
     ],
     ['who may watch along', '/api/v1/messages/1/watch-party-invite/redeem', ['watch-parties/1'], ['messages', 'feed']],
+    ['a like', '/api/v1/likes', ['likes'], ['feed', 'releases/1', 'comments', 'profiles/1', 'novels/1']],
     ['who is blocked', '/api/v1/privacy/blacklist/1', ['profiles/1', 'comments?work=1'], ['feed', 'novels/1']],
     ['a consent', '/api/v1/auth/legal-consent', ['auth/legal-consent'], ['auth/me']],
     ['a ticket', '/api/v1/premieres/1/ticket/seat', ['premiere-hub', 'premieres/1/ticket'], ['premieres/1/program']],
