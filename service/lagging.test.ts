@@ -1,6 +1,9 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { openBackEnd } from '../tests/support/back-end'
+import { answerLagging, setLagging } from './lagging'
 import { findSamplePerson } from './people'
+import { createWorld, type World } from './world'
 
 it('answers reads as things stood 0.8 s ago, and writes at once', async () => {
   const { ask, signInAs } = openBackEnd()
@@ -26,4 +29,17 @@ it('gives samples that are first looked for right after a write the ids that the
   const first = await read()
   await ask('PUT', '/dev/faults', { mood: 'best' })
   expect(await read()).toEqual(first)
+})
+
+it('knows of a change after a second also when a longer one was under way', async () => {
+  const world = createWorld()
+  setLagging(world, true)
+  const call = (method: string, answer: (asked: World) => Promise<Response> | Response) =>
+    answerLagging(new Request('http://localhost/api/v1/things', { method }), world, async (asked) => answer(asked))
+  const long = call('POST', () => pause(700, new Response()))
+  await call('POST', ({ aiConsents }) => (aiConsents.add('ana'), new Response()))
+  await long
+  await pause(200)
+  const read = await call('GET', ({ aiConsents }) => Response.json(aiConsents.has('ana')))
+  expect(await read.json()).toBe(true)
 })

@@ -5,6 +5,7 @@ const LAG_MS = 800
 
 /** Everything as it was before a write. */
 interface EarlierWorld {
+  fromMs: number
   /** When a write has changed it, by the clock that the app goes by. Not known as long as the write is under way. */
   untilMs?: number
   world: World
@@ -30,7 +31,7 @@ export async function answerLagging(request: Request, world: LaggingWorld, answe
 }
 
 async function write(earlier: EarlierWorld[], world: World, answer: Answer): Promise<Response> {
-  const before: EarlierWorld = { world: copyWorld(world) }
+  const before: EarlierWorld = { fromMs: performance.now(), world: copyWorld(world) }
   earlier.push(before)
   try {
     return await answer(world)
@@ -41,7 +42,9 @@ async function write(earlier: EarlierWorld[], world: World, answer: Answer): Pro
 
 async function read(earlier: EarlierWorld[], world: World, answer: Answer): Promise<Response> {
   const atMs = performance.now() - LAG_MS
-  const later = earlier.filter(({ untilMs = Infinity }) => untilMs > atMs)
+  // What all know by now may have come while a longer write was under way.
+  const knownMs = Math.max(-Infinity, ...earlier.flatMap(({ untilMs = Infinity }) => (untilMs > atMs ? [] : untilMs)))
+  const later = earlier.filter(({ fromMs, untilMs = Infinity }) => untilMs > atMs && fromMs >= knownMs)
   earlier.splice(0, earlier.length, ...later)
   const standing = later
     .filter(({ untilMs }) => untilMs)
