@@ -10,8 +10,8 @@ const ON_ITS_OWN = null
  * belongs to its first word.
  */
 const SUBJECTS: readonly (readonly [subject: string | null, ...paths: string[]])[] = [
-  // Questions that are sent as a POST, codes and proofs.
-  [ON_ITS_OWN, 'premieres/*/(signatures|participant-otp|participant-proofs|ticket-proofs|ticket/entry)'],
+  // Questions that are sent as a POST, and codes. A proof opens its ticket, so it counts.
+  [ON_ITS_OWN, 'premieres/*/(signatures|participant-otp|ticket-proofs|ticket/entry)'],
   [ON_ITS_OWN, 'premieres/ceremony-voice-quote', 'account-closure/challenge', 'profiles/*/qr-card'],
   [ON_ITS_OWN, 'ai/text-suggestions'],
   // The live evening.

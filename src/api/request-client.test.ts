@@ -235,6 +235,7 @@ describe('a read right after a change', () => {
     ['who is blocked', '/api/v1/privacy/blacklist/1', ['profiles/1', 'comments?work=1'], ['feed', 'novels/1']],
     ['a consent', '/api/v1/auth/legal-consent', ['auth/legal-consent'], ['auth/me']],
     ['a ticket', '/api/v1/premieres/1/ticket/seat', ['premiere-hub', 'premieres/1/ticket'], ['premieres/1/program']],
+    ['a proof', '/api/v1/premieres/1/participant-proofs/otp/verify', ['premieres/1/ticket'], ['feed']],
     ['what only asks', '/api/v1/premieres/1/signatures/verify', [], ['premieres/1', 'premieres/1/ticket']],
     ['an unnamed thing', '/api/v2/boxes/1', ['boxes', 'boxes/2'], ['boxes-of-others', 'creation/chats/1']],
     ['what sorts out older answers by itself', '/api/v1/messages', [], ['messages', 'conversations']],
