@@ -80,6 +80,7 @@ const settle = () => new Promise((resolve) => setTimeout(resolve, 10))
 async function openStream(autoRead = false) {
   const heard: string[] = []
   const errors: ChatStreamError[] = []
+  const sentBefore = ScriptedRequest.sent.length
   const stream = openReplyStream(
     { streamPath: STREAM_PATH, autoRead },
     {
@@ -94,7 +95,7 @@ async function openStream(autoRead = false) {
       },
     },
   )
-  await settle()
+  await vi.waitFor(() => expect(ScriptedRequest.sent.length + heard.length).toBeGreaterThan(sentBefore))
   return { stream, heard, errors }
 }
 
