@@ -83,6 +83,11 @@ export default {
           actionNeedsRead: true,
           actionMessage: '暂时无法核对处理结果，请刷新订单状态。',
         },
+        'payment unclear': {
+          ...orderOf('awaiting_payment'),
+          unclear: true,
+          actionMessage: '支付结果暂未确认，请查询订单状态。',
+        },
         paying: { ...orderOf('awaiting_payment'), step: 'pay' },
         withoutStory: orderOf('paid', { story: null, consultant: null, lastReason: 'refund_pending' }),
         loading: { item: null, loading: true },

@@ -24,7 +24,7 @@ export default {
       states: {
         paid: { item: { ...item, usedMinor: 1800 } },
         pending: { item: pending, canResume: true },
-        unclear: { item: pending, canResume: true, actionMessage: '暂时无法确认订单状态，请稍后查询。' },
+        unclear: { item: pending, canResume: true, unclear: true, actionMessage: '暂时无法确认订单状态，请稍后查询。' },
         refunded: {
           item: { ...item, storyTitle: LONG_TITLE, state: 'refunded', refundedMinor: 6600, refundedAt: item.paidAt },
         },

@@ -45,20 +45,28 @@ export interface PendingProduction {
   ended(): void
 }
 
-/** Pays for an order that waits for it, or confirms one that costs nothing. Gives what there is to say; '' when all is well. */
-export async function payProduction(pending: PendingProduction): Promise<string> {
+export interface ProductionPayment {
+  /** What there is to say; '' when all is well. */
+  line: string
+  /** Nobody knows yet whether it is paid. */
+  isUnclear?: boolean
+}
+
+/** Pays for an order that waits for it, or confirms one that costs nothing. */
+export async function payProduction(pending: PendingProduction): Promise<ProductionPayment> {
   const { orderId, amountMinor, isActive, ended } = pending
   const order = { orderId, expectedAmountMinor: amountMinor, isActive, ended }
   if (amountMinor === 0) {
     const confirmed = await checkoutProductionOrder({ ...order, route: 'none' })
-    if (confirmed.ok) return ''
-    return confirmed.kind === 'unknown-outcome' ? '下单结果待核对，请刷新订单状态。' : confirmed.message
+    if (confirmed.ok) return { line: '' }
+    const isUnclear = confirmed.kind === 'unknown-outcome'
+    return { line: isUnclear ? '下单结果待核对，请刷新订单状态。' : confirmed.message, isUnclear }
   }
   const capability = await fetchPaymentCapability(PURPOSE)
-  if (!isActive()) return ''
+  if (!isActive()) return { line: '' }
   const choice = await chooseWay(capability, pending)
-  if ('why' in choice) return choice.why
+  if ('why' in choice) return { line: choice.why }
   const expectedFundsScope = capability.fundsScope ?? undefined
   const payment = await checkoutProductionOrder({ ...order, route: choice.route, expectedFundsScope })
-  return payment.ok ? '' : payment.message
+  return payment.ok ? { line: '' } : { line: payment.message, isUnclear: payment.kind === 'unknown-outcome' }
 }

@@ -12,15 +12,14 @@ import { findStoryProduction } from '../../production/story-production'
 import { loadOrderDetail } from '../order-detail'
 import type { ProductionOrderDetail } from '../production-detail'
 import { useOrderPage } from '../use-order-page'
-import { payProduction } from './pay-production'
+import { payProduction, type ProductionPayment } from './pay-production'
 import { readProductionDetail } from './read-production'
 
 /** "asking": its buyer is asked whether they mean to cancel it. */
 export type ProductionStep = 'pay' | 'asking' | 'cancel'
 
-interface Outcome {
-  /** What there is to say if the order still waits for its buyer. */
-  line: string
+/** What there is to say if the order still waits for its buyer. */
+interface Outcome extends ProductionPayment {
   isCancelled?: boolean
 }
 
@@ -39,6 +38,8 @@ export function useProductionOrder() {
   /** What was done may have changed the order, so it has to be read before anything else. */
   const mustRead = shallowRef(false)
   const actionMessage = shallowRef('')
+  /** Nobody knows yet whether it is paid. */
+  const isUnclear = shallowRef(false)
   /** Under another order. Older versions of the app have sold a story twice: this one can only be cancelled. */
   const isFilmed = shallowRef(false)
   const wallets = createWalletChoice()
@@ -60,8 +61,8 @@ export function useProductionOrder() {
       step.value = null
       wallets.close()
     }
-    if (!next || (mustRead.value && !cancelling?.isWaiting)) {
-      mustRead.value = false
+    if (!next || isUnclear.value || (mustRead.value && !cancelling?.isWaiting)) {
+      mustRead.value = isUnclear.value = false
       actionMessage.value = ''
     }
     if (next && !step.value) void settleCancelling(next)
@@ -132,11 +133,10 @@ export function useProductionOrder() {
     cancelling = null
     try {
       const obstacle = await findObstacle(shown)
-      return {
-        line: obstacle || (await payProduction({ orderId, amountMinor, isActive, ended, chooseMethod: wallets.ask })),
-      }
+      if (obstacle) return { line: obstacle }
+      return await payProduction({ orderId, amountMinor, isActive, ended, chooseMethod: wallets.ask })
     } catch {
-      return { line: UNKNOWN }
+      return { line: UNKNOWN, isUnclear: true }
     }
   }
 
@@ -152,6 +152,7 @@ export function useProductionOrder() {
     const isActive = (): boolean => isCurrent() && page.isShown()
     step.value = next === 'cancel' ? 'asking' : next
     actionMessage.value = ''
+    isUnclear.value = false
     const outcome = next === 'cancel' ? await cancel(isActive) : await pay(shown, isActive)
     if (outcome && isCurrent()) await tell(outcome, shown, isActive)
     // They have looked elsewhere meanwhile, and what they came back to may be older than the answer.
@@ -160,11 +161,8 @@ export function useProductionOrder() {
   }
 
   /** Only the server says what has become of it. */
-  async function tell(
-    { line, isCancelled }: Outcome,
-    before: ProductionOrderDetail,
-    isActive: () => boolean,
-  ): Promise<void> {
+  async function tell(outcome: Outcome, before: ProductionOrderDetail, isActive: () => boolean): Promise<void> {
+    const { line, isCancelled } = outcome
     if (isCancelled && isActive() && (await orderAnew(before))) return
     mustRead.value = true
     const isRead = await page.load({ isForced: true })
@@ -174,12 +172,14 @@ export function useProductionOrder() {
       return
     }
     if (order.value && !isCancelled) await settleCancelling(order.value)
-    if (isActive() && order.value?.production.canCancelPending) actionMessage.value = line
+    if (!isActive() || !order.value?.production.canCancelPending) return
+    actionMessage.value = line
+    isUnclear.value = outcome.isUnclear === true
   }
 
   /** Who asks is answered, also where nothing has changed. */
   async function refresh(): Promise<void> {
-    const hasAsked = mustRead.value
+    const hasAsked = mustRead.value || isUnclear.value
     const isCurrent = page.captureVisit()
     const isRead = await page.load()
     if (!hasAsked || !isCurrent()) return
@@ -202,6 +202,7 @@ export function useProductionOrder() {
       step: step.value,
       actionNeedsRead: mustRead.value,
       actionMessage: actionMessage.value || (isFilmed.value ? FILMED : ''),
+      unclear: isUnclear.value,
       filmed: isFilmed.value,
       viewOnly: isViewOnly,
     })),

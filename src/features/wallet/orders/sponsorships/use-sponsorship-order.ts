@@ -47,6 +47,8 @@ export function useSponsorshipOrder() {
   const orderId = /^[A-Za-z\d-]{1,160}$/.test(id) ? id : ''
   const updating = shallowRef<SponsorshipUpdate | null>(null)
   const actionMessage = shallowRef('')
+  /** The last press got no answer that says whether it is paid. */
+  const isUnclear = shallowRef(false)
   let update = Promise.resolve()
 
   /** Has the server ask the wallet, too: it knows of a payment before the order does. */
@@ -71,6 +73,7 @@ export function useSponsorshipOrder() {
     texts: { gone, failed: '暂时无法读取这笔赞助订单，请重试。' },
     changed(shown) {
       actionMessage.value = ''
+      isUnclear.value = false
       if (!shown) updating.value = null
     },
     isPaying: () => updating.value === 'resume',
@@ -103,7 +106,10 @@ export function useSponsorshipOrder() {
     } catch (error) {
       if (!isCurrent()) return
       if (isOrderAccessLost(error)) page.lose()
-      else actionMessage.value = '暂时无法确认订单状态，请稍后查询。'
+      else {
+        actionMessage.value = '暂时无法确认订单状态，请稍后查询。'
+        isUnclear.value = true
+      }
     }
     updating.value = null
   }
@@ -113,6 +119,7 @@ export function useSponsorshipOrder() {
     if (!before || isReading.value || updating.value || (isResuming && !canPay(before))) return
     updating.value = isResuming ? 'resume' : 'check'
     actionMessage.value = ''
+    isUnclear.value = false
     update = ask(before, isResuming)
   }
 
@@ -131,6 +138,7 @@ export function useSponsorshipOrder() {
       const { order, means } = shown.value ?? {}
       return actionMessage.value || (order && means ? missingWalletAdvice(order, means.methods) : '')
     }),
+    isUnclear,
     order: computed(() => shown.value?.order ?? null),
     canResume: computed(() => shown.value !== null && canPay(shown.value)),
     load: (): void => void page.load(),
