@@ -1,5 +1,4 @@
 import { computed, shallowReadonly, shallowRef } from 'vue'
-import { showScopedToast } from '@/components/toast/scoped-toast'
 import { createPremiereHubSnapshot } from '../hub/hub-snapshot'
 import { expectPage, redirectPage } from '@/platform/page-host'
 import type { DraftLine } from './draft-line'
@@ -114,10 +113,7 @@ export function useApplicationSubmission(page: ApplicationPage) {
     if (!eligibility) return
     const slot = page.slots().find(({ slotId }) => slotId === fields.selectedSlotId)
     const refusal = checkApplicationPreflight(eligibility, slot, line.draft.value?.price !== undefined)
-    if (refusal) {
-      page.showStatus(refusal, 'danger')
-      return showScopedToast(refusal, page.captureVisit())
-    }
+    if (refusal) return page.showStatus(refusal, 'danger')
     await follow(line, (isCurrent) =>
       submitPremiereApplication({
         line,
