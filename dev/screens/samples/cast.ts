@@ -100,7 +100,7 @@ export default {
         reuploadReason: '光线有点暗，换一张正面的照片。',
       },
       loading: { loading: true },
-      failed: { statusMessage: FAILED, statusKind: 'danger', submitDisabled: true },
+      failed: { statusMessage: FAILED, statusKind: 'warning', submitDisabled: true },
     },
   }),
   CastCompleteScreen: sampleOf(() => import('@/features/cast/material/CastCompleteScreen.vue'), {

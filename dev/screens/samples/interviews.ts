@@ -148,7 +148,8 @@ export default {
       states: {
         full: { context: invitation, loading: false },
         loading: { context: unread, loading: true },
-        failed: { context: unread, loading: false, statusMessage: '邀请已过期', statusKind: 'danger' },
+        failed: { context: unread, loading: false, unread: true, statusMessage: '采访邀请读取失败，请检查网络' },
+        expired: { context: unread, loading: false, statusMessage: '邀请已过期' },
       },
     },
   ),

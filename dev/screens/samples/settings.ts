@@ -80,7 +80,7 @@ export default {
     states: {
       full: { ...closure, view: 'confirm' },
       loading: { ...closure, view: 'confirm', loading: true },
-      failed: { ...closure, view: 'confirm', error: '注销状态获取失败，请重试' },
+      failed: { ...closure, view: 'confirm', unread: true, error: '注销状态获取失败，请重试' },
       cooling: { ...closure, view: 'cooling', coolingOffEndsText: '2026-12-31 09:05' },
       browser: { ...closure, view: 'cooling', coolingOffEndsText: '2026-12-31 09:05', inBrowser: true },
       processing: { ...closure, view: 'processing' },

@@ -30,6 +30,8 @@ export function useAccountClosure() {
     isLoading: true,
     isCanceledHere: false,
     error: '',
+    /** How the closure stands couldn't be asked. */
+    isUnread: false,
     isBusy: false,
     isCleanupPending: false,
   })
@@ -48,6 +50,7 @@ export function useAccountClosure() {
     state.error = ''
     const result = await fetchAccountClosure()
     if (state.isCanceledHere) return
+    state.isUnread = !result.ok
     if (!result.ok) {
       state.error = chineseTextOr(result.message, CLOSURE_FALLBACKS.read)
     } else if (!result.data && !hasConsumerSession()) {
@@ -86,6 +89,7 @@ export function useAccountClosure() {
   return {
     state,
     view,
+    retry: load,
     retryCleanup: cleanUp,
 
     async submit(): Promise<void> {

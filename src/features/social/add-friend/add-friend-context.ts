@@ -6,8 +6,8 @@ export interface AddFriendContext {
   readonly actor: Readonly<Ref<string>>
   /** Names them while they are signed in, and is empty afterwards. */
   owner(): string
-  /** The page answers in one line. */
-  say(message: string): void
+  /** The page answers in one line: what stands in the way, or that all is well. */
+  say(message: string, isWell?: boolean): void
 }
 
 export type LoadState = 'idle' | 'loading' | 'ready' | 'error'

@@ -15,6 +15,8 @@ export function createAddFriendController(operations: AddFriendOperations) {
   const actor = ref('')
   const mode = ref<AddFriendMode>('add')
   const statusMessage = ref('')
+  /** What the message tells has worked. */
+  const isWell = ref(false)
   let isAlive = true
   let epoch = 0
 
@@ -23,7 +25,10 @@ export function createAddFriendController(operations: AddFriendOperations) {
     /** Empty as soon as somebody else is signed in. What began under another one counts no more. */
     owner: (): string =>
       isAlive && actor.value && operations.actorId() === actor.value ? `${actor.value} ${epoch}` : '',
-    say: (message: string): void => void (statusMessage.value = message),
+    say(message: string, hasWorked = false): void {
+      statusMessage.value = message
+      isWell.value = hasWorked
+    },
   }
   const identity = createOwnIdentity(context, operations)
   const people = createPeopleSearch(context, operations)
@@ -57,6 +62,8 @@ export function createAddFriendController(operations: AddFriendOperations) {
     actor,
     mode,
     statusMessage,
+    isWell,
+    say: context.say,
     initialize,
     selectMode,
     forget,

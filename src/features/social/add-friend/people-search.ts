@@ -126,7 +126,7 @@ export function createPeopleSearch({ actor, owner, say }: AddFriendContext, oper
     const settled = await askToBeFriends(begun.state, operations)
     if (!isSameUser()) return
     put(settled)
-    say(describe(settled))
+    say(describe(settled), settled.phase === 'pending')
   }
 
   function describe(action: RelationAction): string {

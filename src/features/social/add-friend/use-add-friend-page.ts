@@ -42,7 +42,7 @@ export function useAddFriendPage() {
   const controller = createAddFriendController(operations)
   const scanner = createQrScanEntry()
   const isAllowed = shallowRef(false)
-  const direct = useDirectConversation(() => void (controller.statusMessage.value = '私信暂不可用，请重试'))
+  const direct = useDirectConversation(() => controller.say('私信暂不可用，请重试'))
   let isShown = false
   let hasBeenShown = false
 

@@ -58,20 +58,21 @@ export function useAcceptPage() {
     context: UNREAD,
     isLoading: true,
     statusMessage: '',
-    statusKind: 'warning' as 'danger' | 'warning',
+    /** The invitation couldn't be read, and may be asked for again. */
+    isUnread: false,
   })
   let session: InterviewAnswerSession | undefined
   let isSample = false
-
-  function tell(kind: 'danger' | 'warning', message: string): void {
-    Object.assign(state, { statusKind: kind, statusMessage: message })
-  }
+  let read = async (): Promise<void> => undefined
 
   async function load(inviteId: string, simulate?: string): Promise<void> {
+    read = () => load(inviteId, simulate)
+    Object.assign(state, { isLoading: true, isUnread: false, statusMessage: '' })
     session = createAnswerSession(inviteId)
     const result = await resolveInterviewInvite({ inviteId, visualSeed: isSample, simulate })
     state.isLoading = false
-    if (!result.ok) return tell('warning', result.message)
+    state.isUnread = !result.ok
+    if (!result.ok) return void (state.statusMessage = result.message)
     const { interview, decision } = result.data
     session = applyInviteDecision(session, decision)
     const { title, questions } = interview
@@ -82,7 +83,7 @@ export function useAcceptPage() {
       note: '可在回答页输入文字，内容提交后仅回流给发起者用于创作。',
       questions,
     }
-    if (decision.kind !== 'ready') tell('danger', session.message || '邀请不可用')
+    if (decision.kind !== 'ready') state.statusMessage = session.message || '邀请不可用'
   }
 
   onLoad((query) => {
@@ -92,11 +93,12 @@ export function useAcceptPage() {
     if ('inviteId' in link) return load(link.inviteId, query.simulate)
     if (isSample) return load('sample-invite', query.simulate)
     state.isLoading = false
-    return tell('danger', link.problem)
+    state.statusMessage = link.problem
   })
 
   return {
     state,
+    retry: () => read(),
     async accept(): Promise<void> {
       if (!session || state.isLoading || state.statusMessage) return
       session = confirmAuthorization(session)
