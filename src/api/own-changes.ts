@@ -1,27 +1,35 @@
+import { readBuildSetting } from '@/lib/build-settings'
+import { pause } from '@/lib/pause'
 import { monotonicNowMs } from '@/platform/clock'
 
 /**
- * Servers answer reads from copies, which know of a change after a second at the latest. A read that speaks of what was just
- * changed waits for that. What somebody has done is therefore shown from the answer of the write.
+ * How far the copies may be behind from which some platforms answer reads. A read that follows a change waits for them, so no
+ * feature needs to tell older answers from newer ones.
  */
-export const copies = { lagMs: 1000 }
+export const copies = { lagMs: Number(readBuildSetting('LUMO_READ_LAG_MS')) || 0 }
 
-interface OwnChange {
-  path: string
-  atMs: number
-}
+/** What is changed all the time. No read waits for these. A star stands for an id. */
+const CHANGED_ALL_THE_TIME = [
+  'likes|favorites|reading-progress|consumption|releases/*/(chapters|episodes|videos)|minor-mode/viewing',
+  'ad-events|events|playback-analytics|creation/metrics|upload-sessions',
+  'premieres/*/(live-events|danmaku|signatures|poster-share-events)|watch-parties/*/(events|commands)',
+]
+const isChangedAllTheTime = new RegExp(
+  `/api/v\\d+/(${CHANGED_ALL_THE_TIME.join('|').replaceAll('*', '[^/?]+')})(?![^/:?])`,
+)
 
-/** Those that came shortly one after the other. Only reads that follow ask what they speak of: see `change-subjects.ts`. */
-export const ownChanges: OwnChange[] = []
-
-/** Whether a read may have to wait at all. */
-export function hasJustChanged(): boolean {
-  const sinceMs = monotonicNowMs() - (ownChanges.at(-1)?.atMs ?? -Infinity)
-  return sinceMs >= 0 && sinceMs < copies.lagMs
-}
+let lastChangeMs = -Infinity
 
 /** Call it when the server has taken a write, or may have. The request client does so by itself. */
 export function noteOwnChange(path: string): void {
-  if (!hasJustChanged()) ownChanges.length = 0
-  ownChanges.push({ path, atMs: monotonicNowMs() })
+  if (copies.lagMs > 0 && !isChangedAllTheTime.test(path)) lastChangeMs = monotonicNowMs()
 }
+
+/** Ends when every copy knows of the last change. Nothing: they do so now. */
+export function waitForOwnChanges(): Promise<void> | undefined {
+  const leftMs = lastChangeMs + copies.lagMs - monotonicNowMs()
+  return leftMs > 0 ? pause(leftMs) : undefined
+}
+
+/** On its way out. */
+export const hasJustChanged = (): boolean => false

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { pause } from '@/lib/pause'
 import { copies } from './own-changes'
 import { createRequestClient, type RequestClient, type RequestClientOptions } from './request-client'
 import type { ApiRequestOptions, SessionCoordination } from './request-types'
@@ -213,37 +214,24 @@ describe('a read right after a change', () => {
   beforeEach(() => void (copies.lagMs = 200))
   afterEach(() => void (copies.lagMs = 0))
 
-  /** What comes within 100 ms. */
-  async function readAtOnce(client: RequestClient, paths: string[]): Promise<string[]> {
-    const came: string[] = []
-    for (const path of paths) void client.request(`/api/v1/${path}`).then(() => came.push(path))
-    await new Promise((resolve) => setTimeout(resolve, 100))
-    return came
-  }
+  const isReadAtOnce = (client: RequestClient): Promise<boolean> =>
+    Promise.race([client.request('/api/v1/feed').then(() => true), pause(100).then(() => false)])
 
-  it.each<[string, string, string[], string[]]>([
-    ['comments', '/api/v1/comments', ['comments?work=1', 'comments/mine'], ['feed', 'profiles/1', 'releases/1']],
-    ['people', '/api/v1/relationships/follow', ['profiles/1', 'friend-requests?box=sent'], ['comments', 'novels/1']],
-    [
-      'works',
-      '/api/v1/novels/1/confirmation',
-      ['creator/mine-stories', 'creation/story-inbox'],
-      ['releases/1', 'feed'],
-    ],
-    ['who may watch along', '/api/v1/messages/1/watch-party-invite/redeem', ['watch-parties/1'], ['messages', 'feed']],
-    ['a like', '/api/v1/likes', ['likes'], ['feed', 'releases/1', 'comments', 'profiles/1', 'novels/1']],
-    ['who is blocked', '/api/v1/privacy/blacklist/1', ['profiles/1', 'comments?work=1'], ['feed', 'novels/1']],
-    ['a consent', '/api/v1/auth/legal-consent', ['auth/legal-consent'], ['auth/me']],
-    ['a ticket', '/api/v1/premieres/1/ticket/seat', ['premiere-hub', 'premieres/1/ticket'], ['premieres/1/program']],
-    ['a proof', '/api/v1/premieres/1/participant-proofs/otp/verify', ['premieres/1/ticket'], ['feed']],
-    ['what only asks', '/api/v1/premieres/1/signatures/verify', [], ['premieres/1', 'premieres/1/ticket']],
-    ['an unnamed thing', '/api/v2/boxes/1', ['boxes', 'boxes/2'], ['boxes-of-others', 'creation/chats/1']],
-    ['what sorts out older answers by itself', '/api/v1/messages', [], ['messages', 'conversations']],
-  ])('waits until the servers agree on %s, and others do not', async (_name, changed, waiting, others) => {
+  it.each([
+    ['/api/v1/comments', false],
+    ['/api/v1/premieres/1/ticket/seat', false],
+    ['/api/v1/danmaku/preferences', false],
+    ['/api/v1/likes-of-others', false],
+    ['/api/v1/likes', true],
+    ['/api/v1/releases/1/episodes/2/danmaku', true],
+    ['/api/v1/premieres/1/live-events', true],
+    ['/api/v2/watch-parties/1/commands?x=1', true],
+  ])('comes at once after a change of %s where copies lag behind: %s', async (changed, isAtOnce) => {
     const { client, sent } = openClient(() => ({}))
     await client.request(changed, { method: 'POST' })
-    expect(await readAtOnce(client, [...waiting, ...others])).toEqual(others)
-    await expect.poll(() => sent).toHaveLength(1 + waiting.length + others.length)
+    expect(await isReadAtOnce(client)).toBe(isAtOnce)
+    await expect.poll(() => sent).toHaveLength(2)
+    expect(await isReadAtOnce(client)).toBe(true)
   })
 
   it.each([400, 404, 409])(
@@ -251,7 +239,14 @@ describe('a read right after a change', () => {
     async (status) => {
       const { client } = openClient(({ method }) => (method === 'GET' ? {} : refusalReply(status, 'taken')))
       await expect(client.request('/api/v1/boxes', { method: 'DELETE' })).rejects.toMatchObject({ status })
-      expect(await readAtOnce(client, ['boxes', 'others'])).toEqual(['others'])
+      expect(await isReadAtOnce(client)).toBe(false)
     },
   )
+
+  it('never waits where servers know at once of every change', async () => {
+    copies.lagMs = 0
+    const { client } = openClient(() => ({}))
+    await client.request('/api/v1/comments', { method: 'POST' })
+    expect(await isReadAtOnce(client)).toBe(true)
+  })
 })

@@ -1,10 +1,9 @@
 import { pause } from '@/lib/pause'
-import { afterFirstPicture } from '@/platform/first-picture'
 import { randomHex } from '@/platform/random'
 import { ApiClientError, isRefreshRejected } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
 import { createNativeFetcher } from './native-fetcher'
-import { copies, hasJustChanged, noteOwnChange } from './own-changes'
+import { noteOwnChange, waitForOwnChanges } from './own-changes'
 import type { ApiRequestOptions, ApiResponse } from './request-types'
 import { envelopeData, sendRequest, type OutgoingRequest, type ServerReply } from './send-request'
 import type { Realm, SessionHolder, SessionLease } from './session-holder'
@@ -51,8 +50,6 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
   async function request(path: string, requestOptions: ApiRequestOptions = {}): Promise<ApiResponse> {
     const sending = { ...requestOptions, requestId: requestOptions.requestId ?? settings.createRequestId() }
     if (isRead(sending)) return exchange(path, sending)
-    // So that the next read finds them there.
-    afterFirstPicture(loadSubjects)
     try {
       return await exchange(path, sending)
     } finally {
@@ -63,9 +60,8 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
 
   async function exchange(path: string, sending: OutgoingRequest): Promise<ApiResponse> {
     const lease = session.captureSession()
-    // Nothing else waits, not even for a moment.
-    const mayBeEarly = isRead(sending) && !sending.mayBeOlder && hasJustChanged()
-    if (mayBeEarly) await whileLeased(lease, waitForOwnChange(path), sending.requestId)
+    const agreement = isRead(sending) ? waitForOwnChanges() : undefined
+    if (agreement) await whileLeased(lease, agreement, sending.requestId)
     const reply = await (sending.auth === 'anonymous'
       ? sendRequest(settings, path, sending)
       : sendInSession(path, sending, lease))
@@ -123,16 +119,6 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
     request,
     refreshSession: (signal, storedRefreshToken) => refresh.run(signal, undefined, storedRefreshToken),
   }
-}
-
-/** Which paths speak of the same thing is only needed after a change. */
-const loadSubjects = () => import('./change-subjects').catch(() => undefined)
-
-/** Where that can't be loaded, all count as the same. */
-async function waitForOwnChange(path: string): Promise<void> {
-  const lag = pause(copies.lagMs)
-  const subjects = await Promise.race([loadSubjects(), lag])
-  await (subjects ? subjects.waitForOwnChange(path) : lag)
 }
 
 const isRead = ({ method = 'GET' }: ApiRequestOptions): boolean => method === 'GET'

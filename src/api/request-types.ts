@@ -17,7 +17,7 @@ export interface ApiRequestOptions {
   /** "raw" gives the whole reply instead of its `data`; "image" gives the bytes of a JPEG picture. */
   responseMode?: 'raw' | 'image'
   requestId?: string
-  /** A read that doesn't wait until the servers agree on what was just changed: its caller tells an older answer by itself. */
+  /** On its way out: it does nothing. */
   mayBeOlder?: boolean
   /** Neither waits for a refresh nor starts one. */
   skipAuthRefresh?: boolean

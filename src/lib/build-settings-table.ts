@@ -15,6 +15,8 @@ const BUILD_SETTING_DEFAULTS = {
   LUMO_PUBLIC_SHARE_ORIGIN: 'https://share.tavlo.example',
   /** Names the legal documents in force, which lie beside it. An https address that ends in "manifest.json". */
   LUMO_LEGAL_MANIFEST_URL: 'https://www.tavlo.example/legal/mobile/manifest.json',
+  /** How many milliseconds reads may be behind writes, where the platform answers them from copies. Reads then wait as long. */
+  LUMO_READ_LAG_MS: '0',
   /** "host" is the system's own picture chooser; "system-media" and "system-document" are the others. */
   LUMO_ANDROID_IMAGE_PICKER: 'host',
   LUMO_ANDROID_HOME_NATIVE_COMMENT_INPUT: '1',

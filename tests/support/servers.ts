@@ -16,6 +16,7 @@ declare module 'vitest' {
 
 /** Once per run: both production builds and the app's own modules, with the local back end, and one browser for all tests. */
 export default async function startServers(project: TestProject): Promise<() => Promise<void>> {
+  if (process.env.LAGGING) process.env.LUMO_READ_LAG_MS ??= '1000'
   const [developed, phone, web, browser] = await Promise.all([
     startDevelopmentServer('phone'),
     previewProduction('phone'),
