@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { WELCOMED_TODAY } from '../bench/first-page'
-import { PAGE_TABLE } from '../src/lib/routes/page-table'
+import { PAGE_ROUTES } from '../src/lib/routes/page-routes'
 import { openApp, type OpenAppOptions, type OpenedApp } from './support/app'
 
 const HOME = '#/pages/consume/home'
@@ -180,7 +180,7 @@ it('has a page for every route', async () => {
   // former addresses of other pages.
   const passing =
     /\/(home-ad-carrier|ai-consent|register|register-success|video-detail|share-landing|reader|novel-reader)$/
-  const routes = Object.keys(PAGE_TABLE).filter((route) => !passing.test(route))
+  const routes = PAGE_ROUTES.filter((route) => !passing.test(route))
   // Most of them lead guests on to the sign-in at once.
   await page.evaluate(NOTE_PAGES)
   const missing: string[] = []

@@ -1,5 +1,7 @@
 import { createApp, defineComponent, h } from 'vue'
 import AppPageShell from '@/components/shell/AppPageShell.vue'
+import { addPageStyles } from '@/lib/routes/page-style'
+import { PAGE_TABLE } from '@/lib/routes/page-table'
 import { AppFrame, finishHostStart, PageStack, startPageHost } from '@/platform/page-host'
 import { whenShellReady } from '@/platform/shell'
 import { closeNativeSplash } from '@/platform/splash'
@@ -16,6 +18,7 @@ await whenShellReady()
 const { default: Screen } = await sample.load()
 const shell = { bodyMode: 'overlay', insetTop: 'chrome', motionEnter: false, ...sample.shell } as const
 const page = defineComponent(() => () => h(AppPageShell, shell, () => h(Screen, state)))
+addPageStyles(PAGE_TABLE)
 startPageHost({ pages: () => () => Promise.resolve({ default: page }), hooks: {}, entryPage: sample.route })
 const scale = { '--settings-font-scale': query.get('scale') ?? '1' }
 createApp({ render: () => h(AppFrame, { style: scale }, () => h(PageStack)) }).mount('#app')

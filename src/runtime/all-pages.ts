@@ -1,4 +1,6 @@
 import type { Component } from 'vue'
+import { addPageStyles } from '@/lib/routes/page-style'
+import { PAGE_TABLE } from '@/lib/routes/page-table'
 
 export type PageModule = { default: Component }
 
@@ -8,6 +10,8 @@ const modules = import.meta.glob<PageModule>(['../pages/*/*.vue', '!../pages/con
 const loaders = Object.fromEntries(
   Object.entries(modules).map(([file, load]) => [file.slice('../'.length, -'.vue'.length), load]),
 )
+
+addPageStyles(PAGE_TABLE)
 
 export function loadPage(route: string): Promise<PageModule> {
   const load = loaders[route] ?? loaders['pages/common/not-found']

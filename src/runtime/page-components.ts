@@ -1,7 +1,7 @@
 import { h } from 'vue'
 import LostPage from '@/components/state/LostPage.vue'
 import { settleWithin } from '@/lib/settle-within'
-import { PAGE_TABLE } from '@/lib/routes/page-table'
+import { isPageRoute } from '@/lib/routes/page-routes'
 import { loadTwice } from '@/platform/late-code'
 import type { PageModule } from './all-pages'
 
@@ -24,7 +24,7 @@ export function expectPageTable(): void {
 }
 
 export function pageLoader(route: string): (() => Promise<PageModule>) | undefined {
-  if (!(route in PAGE_TABLE)) return undefined
+  if (!isPageRoute(route)) return undefined
   const load = FIRST_PAGES[route] ?? (async () => (await loadPageTable()).loadPage(route))
   return __PHONE__ ? load : () => loadOrSay(load)
 }

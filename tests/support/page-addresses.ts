@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { withQuery, type QueryRecord } from '@/lib/query'
-import { PAGE_TABLE } from '@/lib/routes/page-table'
+import { PAGE_ROUTES } from '@/lib/routes/page-routes'
 
 /** Asks the back end as somebody who is signed in on another phone. */
 export interface OtherPhone {
@@ -224,5 +224,5 @@ export function expectationOf(address: string): { routes: string[]; refusal?: st
 /** Every page that nobody needs an id for, but for the one that is a part of the home page. */
 export function restOfPages(addresses: readonly string[]): string[] {
   const named = new Set([...addresses.map(routeOf), 'pages/consume/home-ad-carrier'])
-  return Object.keys(PAGE_TABLE).flatMap((route) => (named.has(route) ? [] : `/${route}`))
+  return PAGE_ROUTES.flatMap((route) => (named.has(route) ? [] : `/${route}`))
 }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { DEEP_LINK_CONTRACT } from './deep-link-contract'
 import { parseDeepLink, parseRouteAsLink, routeFromLocation, sanitizeCreateEntryLink } from './deep-link'
-import { PAGE_TABLE } from './page-table'
+import { isPageRoute } from './page-routes'
 
 const NOW = 1_700_000_000_000
 const open = (link: unknown) =>
@@ -104,7 +104,7 @@ it('reads a route of the app as a link to it', () => {
 it('lists 38 screens, each a page of the app', () => {
   const screens = Object.values(DEEP_LINK_CONTRACT.screens)
   expect(screens).toHaveLength(38)
-  expect(screens.filter(({ routePath }) => !(routePath in PAGE_TABLE))).toEqual([])
+  expect(screens.filter(({ routePath }) => !isPageRoute(routePath))).toEqual([])
 })
 
 it.each([

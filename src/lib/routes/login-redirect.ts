@@ -1,5 +1,5 @@
 import { decodeQueryComponent, withQuery } from '../query'
-import { PAGE_TABLE } from './page-table'
+import { PAGE_ROUTES } from './page-routes'
 import { routePathOf } from './root-tabs'
 
 const LOGIN_ROUTE = '/pages/auth/login'
@@ -23,9 +23,7 @@ const NEVER_A_REDIRECT: ReadonlySet<string> = new Set([
 
 /** The routes, with a leading slash, that the sign-in page may be given to lead back to. */
 export const LOGIN_REDIRECT_ROUTES: ReadonlySet<string> = new Set(
-  Object.keys(PAGE_TABLE)
-    .filter((route) => !NEVER_A_REDIRECT.has(route))
-    .map((route) => `/${route}`),
+  PAGE_ROUTES.filter((route) => !NEVER_A_REDIRECT.has(route)).map((route) => `/${route}`),
 )
 
 export function hasUnsafeRedirectChars(text: string): boolean {

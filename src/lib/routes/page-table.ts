@@ -1,26 +1,8 @@
-import { APP_CONFIGURATION } from './app-configuration'
+import type { PageRoute } from './page-routes'
+import { BLACK, FIRST_PAGE_STYLES, GREY, LIGHT_TEXT, page, WHITE, type PageStyle } from './page-style'
 
-export { APP_CONFIGURATION } from './app-configuration'
-
-/** How a page looks before its own component has drawn anything. */
-export interface PageStyle {
-  readonly titleText: string
-  /** The status bar's texts. */
-  readonly titleColor: '#000000' | '#ffffff'
-  readonly backgroundColor: string
-  /** Behind the content, where that differs from the window. */
-  readonly backgroundColorContent?: string
-  /** The page turns its content over by itself. */
-  readonly disableScroll?: boolean
-}
-
-const GREY = APP_CONFIGURATION.backgroundColor
-const WHITE = '#ffffff'
-const BLACK = '#000000'
-const LIGHT_TEXT = { titleColor: WHITE } as const
-
-const pages = {
-  'pages/consume/home': page('首页', BLACK, LIGHT_TEXT),
+export const PAGE_TABLE: Readonly<Record<PageRoute, PageStyle>> = {
+  ...FIRST_PAGE_STYLES,
   'pages/consume/search': page('搜索'),
   'pages/consume/splash': page('启动', GREY, LIGHT_TEXT),
   'pages/consume/drama-detail': page('视频详情', GREY, { ...LIGHT_TEXT, backgroundColorContent: BLACK }),
@@ -38,12 +20,10 @@ const pages = {
   'pages/consume/novel-read-content': page('故事阅读', '#17130f', { disableScroll: true }),
   'pages/consume/reader': page('故事阅读'),
   'pages/consume/novel-reader': page('故事详情'),
-  // Opened as a part of the home page only, never by navigation.
   'pages/consume/home-ad-carrier': page('', BLACK, LIGHT_TEXT),
 
   'pages/auth/login': page('登录'),
   'pages/auth/ai-consent': page('AI 数据使用说明'),
-  'pages/auth/app-startup': page('欢迎', GREY, LIGHT_TEXT),
   'pages/auth/register': page('注册'),
   'pages/auth/register-success': page('注册成功'),
   'pages/auth/forgot': page('找回密码'),
@@ -239,11 +219,4 @@ const pages = {
 
   'pages/debug/stitch-spike': page('拼接清单 spike'),
   'pages/debug/premiere-v3-lab': page('Premiere V3 Lab', '#0c0a0b'),
-}
-
-/** Every page by its route. It inherits nothing: routes come from addresses, and "constructor" is none. */
-export const PAGE_TABLE: Readonly<Record<string, PageStyle>> = Object.assign(Object.create(null), pages)
-
-function page(titleText: string, backgroundColor: string = GREY, rest?: Partial<PageStyle>): PageStyle {
-  return { titleText, titleColor: APP_CONFIGURATION.titleColor, backgroundColor, ...rest }
 }

@@ -1,4 +1,4 @@
-import { PAGE_TABLE } from './page-table'
+import { PAGE_ROUTES } from './page-routes'
 
 /** Areas of which nearly every page may be opened after a sign-in. */
 const OPEN_AREAS = /^pages\/(consume|auth|me|social|biz|common)\//
@@ -30,7 +30,7 @@ const SINGLE_PAGES = [
 ]
 
 /** Where a user may be sent after signing in; any other redirect ends on the home tab. */
-export const AUTH_ALLOWED_PREFIXES: readonly string[] = Object.keys(PAGE_TABLE)
-  .filter((route) => OPEN_AREAS.test(route) && !EXCEPTIONS.has(route))
-  .concat(SINGLE_PAGES)
-  .map((route) => `/${route}`)
+export const AUTH_ALLOWED_PREFIXES: readonly string[] = [
+  ...PAGE_ROUTES.filter((route) => OPEN_AREAS.test(route) && !EXCEPTIONS.has(route)),
+  ...SINGLE_PAGES,
+].map((route) => `/${route}`)

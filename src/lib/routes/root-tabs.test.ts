@@ -1,15 +1,15 @@
 import { expect, it } from 'vitest'
-import { PAGE_TABLE } from './page-table'
+import { isPageRoute, PAGE_ROUTES } from './page-routes'
 import { isRootTabRoute, resolveRootTabRoute, ROOT_TABS, rootTabIdOf, routePathOf } from './root-tabs'
 import { checkRootTabs } from './root-tab-screens'
 import { SCREEN_REGISTRY } from './screen-registry'
 
 it('holds every page once, and in the registry only screens that are pages', () => {
-  expect(Object.keys(PAGE_TABLE)).toHaveLength(203)
+  expect(new Set(PAGE_ROUTES).size).toBe(203)
   expect(SCREEN_REGISTRY).toHaveLength(149)
   const ids = new Set(SCREEN_REGISTRY.map(({ screenId }) => screenId))
   expect(ids.size).toBe(149)
-  expect(SCREEN_REGISTRY.filter(({ routePath }) => !(routePath in PAGE_TABLE))).toEqual([])
+  expect(SCREEN_REGISTRY.filter(({ routePath }) => !isPageRoute(routePath))).toEqual([])
   const relatives = SCREEN_REGISTRY.flatMap(({ aliasOf, parentScreenId }) => [aliasOf, parentScreenId])
   expect(relatives.filter((id) => id !== null && !ids.has(id))).toEqual([])
 })

@@ -3,6 +3,8 @@ import { defineComponent, h, onMounted } from 'vue'
 import { afterEach, expect, it, vi } from 'vitest'
 import { goBack, onHide, onLoad, onReady, onShow, openPage, PageStack, relaunchPage, startPageHost, usePage } from '.'
 import type { PageLoader } from '.'
+import { addPageStyles } from '@/lib/routes/page-style'
+import { PAGE_TABLE } from '@/lib/routes/page-table'
 
 const log: string[] = []
 
@@ -38,6 +40,7 @@ afterEach(() => void log.splice(0))
 
 it('tells a page of its life: with its query before it is drawn, and again when it stands', async () => {
   const onError = vi.fn()
+  addPageStyles(PAGE_TABLE)
   startPageHost({ pages, hooks: {} })
   const stack = mount(PageStack, {
     attachTo: document.body,

@@ -1,5 +1,6 @@
 import { nextTick, ref, shallowRef } from 'vue'
-import { APP_CONFIGURATION, PAGE_TABLE } from '@/lib/routes/page-table'
+import { APP_CONFIGURATION } from '@/lib/routes/app-configuration'
+import { findPageStyle } from '@/lib/routes/page-style'
 import { isRootTabRoute } from '@/lib/routes/root-tabs'
 import { writeLog } from '@/platform/log'
 import { setNavigationBarColors } from '@/platform/status-bar'
@@ -61,7 +62,7 @@ export function updateAddress(): void {
 }
 
 function showTitleAndColors({ route }: PageRecord): void {
-  const style = PAGE_TABLE[route]
+  const style = findPageStyle(route)
   document.title = style?.titleText || APP_CONFIGURATION.appname
   if (style) setNavigationBarColors({ foreground: style.titleColor, background: style.backgroundColor })
 }

@@ -1,6 +1,6 @@
-import { PAGE_TABLE } from '@/lib/routes/page-table'
 import { routeFromLocation } from '@/lib/routes/deep-link'
 import { parseLoginRedirect } from '@/lib/routes/login-redirect'
+import { isPageRoute } from '@/lib/routes/page-routes'
 import { routePathOf } from '@/lib/routes/root-tabs'
 import { readWebLocation } from '@/platform/launch'
 import { isReloaded } from '@/platform/page-host'
@@ -23,6 +23,6 @@ export function homeTarget({ isGuest }: { isGuest: boolean }): string {
   // Somebody has signed in in another window since this one asked for it.
   const url = (!isGuest && named && parseLoginRedirect(named)?.redirectPath) || named
   const route = routePathOf(url)
-  if (!url || !(route in PAGE_TABLE) || `/${route}` === STARTUP_HOME_ROUTE) return STARTUP_HOME_ROUTE
+  if (!url || !isPageRoute(route) || `/${route}` === STARTUP_HOME_ROUTE) return STARTUP_HOME_ROUTE
   return __PHONE__ || !isGuest || isReloaded || RELOADED_WEB_PAGES.test(route) ? url : STARTUP_HOME_ROUTE
 }

@@ -1,3 +1,4 @@
+import { PAGE_ROUTES, type PageRoute } from '@/lib/routes/page-routes'
 import { PAGE_TABLE } from '@/lib/routes/page-table'
 import { ROOT_TABS, type RootTabId } from '@/lib/routes/root-tabs'
 import { OTHER_ENTRIES, PAGE_DIRECTORY, PAGE_NAMES } from './page-directory'
@@ -24,14 +25,14 @@ export const INSPECTOR_TAB_ROUTES: readonly string[] = ROOT_TABS.map(({ routePat
 /** It is a part of the home page and can't be opened. */
 const PART_OF_HOME = 'pages/consume/home-ad-carrier'
 
-/** Every page that can be opened, in the order of the page table. */
-export const INSPECTOR_ROUTES: readonly PageInspectorRoute[] = Object.keys(PAGE_TABLE)
-  .filter((route) => route !== PART_OF_HOME)
-  .map(describeRoute)
+/** Every page that can be opened, in the order of the list of pages. */
+export const INSPECTOR_ROUTES: readonly PageInspectorRoute[] = PAGE_ROUTES.filter(
+  (route) => route !== PART_OF_HOME,
+).map(describeRoute)
 
-function describeRoute(route: string): PageInspectorRoute {
+function describeRoute(route: PageRoute): PageInspectorRoute {
   const row = PAGE_DIRECTORY[route]
-  const name = PAGE_NAMES[route] || PAGE_TABLE[route]?.titleText || route
+  const name = PAGE_NAMES[route] || PAGE_TABLE[route].titleText || route
   const tabs = wordsOf(row?.tabs).flatMap((word) => INSPECTOR_TABS.find(({ id }) => id === word)?.id ?? [])
   const entryFrom = (tab: RootTabId, place: number): string => {
     if (place === 0) return row?.entry ?? ''
