@@ -52,7 +52,7 @@ it('leads to the drama, but not in minor mode', async () => {
   await sheet.setProps({ minorMode: true })
   expect(button('查看雨停之前别回头详情')).toBeUndefined()
   await button('简介')?.trigger('click')
-  expect(sheet.find('[role=tabpanel]').text()).toBe('暂无作品简介。')
+  expect(sheet.find('.drama-sheet__synopsis').text()).toBe('暂无作品简介。')
 })
 
 it.each([
