@@ -19,6 +19,9 @@ import { openAccountApp, signInAs } from './account-app'
 import { sampleEntry } from './home-feed'
 
 // Posed time doesn't wait for scripts.
+import '@/features/consume/content/release-consumption'
+import '@/features/consume/home/feed/demo-feed'
+import '@/features/consume/home/sheets'
 await loadLateParts()
 
 export interface FeedCall {
@@ -136,7 +139,7 @@ export function openFeedApp() {
     close(): void {
       app.close()
       // Other pages take a work's card from what the feed showed last.
-      getHomeFeedStore().applyFeedError('', { useDemoSeed: false })
+      getHomeFeedStore().applyFeedError('')
       Object.assign(minorMode.state, createMinorModeState().state)
       messages.hideToast()
     },

@@ -1,10 +1,10 @@
 import type { EngagementKind } from './engagement-cache'
 import { setFavorite, setLike } from './engagement-calls'
-import { fetchReleaseConsumption } from './release-consumption'
+import { fetchConsumptionLate } from './late-consumption'
 
 /** Null when the server can't tell now. */
 export async function readEngagement(releaseId: string, kind: EngagementKind): Promise<boolean | null> {
-  const result = await fetchReleaseConsumption(releaseId)
+  const result = await fetchConsumptionLate(releaseId)
   if (!result.ok) return null
   return (kind === 'like' ? result.data.viewerLiked : result.data.viewerFavorited) ?? null
 }

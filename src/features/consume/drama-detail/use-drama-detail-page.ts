@@ -7,6 +7,7 @@ import type { PublicContentCard } from '../content/public-content-card'
 import { fetchPublicProfile } from '../content/public-profile'
 import { mergeRememberedCover, takeRememberedCover, type KnownCover } from '../detail/detail-prefetch'
 import type { NewReview } from '../detail/new-review'
+import { DEMO_FEED_CARDS } from '../home/feed/demo-feed'
 import { getHomeFeedStore } from '../home/feed/home-feed-store'
 import { CLOSED_BROWSER, createAuthorVideoBrowser } from './author-video-browser'
 import { createDramaDestinations } from './drama-destinations'
@@ -76,7 +77,7 @@ export function useDramaDetailPage() {
   })
 
   function showSample(): void {
-    const card = getHomeFeedStore().demoSeedCards()[0]
+    const card = DEMO_FEED_CARDS[0]
     if (!card) return
     const { availability } = card
     const episodeIds = ['episode-1', 'episode-2']

@@ -6,5 +6,7 @@ export const loadEpisodeSelectorSheet = () => import('../player/EpisodeSelectorS
 export const loadHomeLoginSheet = () => import('./HomeLoginSheet.vue')
 export const loadWorkSharing = () => import('../WorkSharing.vue')
 export const loadMinorPinDialog = () => import('@/features/minor-mode/MinorPinDialog.vue')
+/** Takes that dialog's PIN, and is there when it opens. */
+export { manageMinorMode } from '@/features/minor-mode/minor-mode-management'
 export const loadMinorViewingStop = () => import('@/features/minor-mode/MinorViewingStop.vue')
 export const loadPromoSupport = () => import('@/features/wallet/promo-support/HomePromoSupport.vue')

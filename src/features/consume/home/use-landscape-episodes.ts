@@ -1,7 +1,7 @@
 import { ref, shallowRef, watch, type Ref } from 'vue'
 import type { FeedContentItem } from '../content/feed-item'
 import type { PublicContentCard } from '../content/public-content-card'
-import { fetchReleaseConsumption } from '../content/release-consumption'
+import { fetchConsumptionLate } from '../content/late-consumption'
 import { previewEpisodeIdOf } from '../playback/feed-item-preview'
 
 interface LandscapeEpisodesOptions {
@@ -24,7 +24,7 @@ export function useLandscapeEpisodes({ activeItem, isLandscape, watch: watchEpis
     const own = requests
     releaseId.value = item.releaseId
     loadState.value = 'loading'
-    const result = await fetchReleaseConsumption(item.releaseId)
+    const result = await fetchConsumptionLate(item.releaseId)
     if (own !== requests || activeItem.value?.feedItemId !== item.feedItemId) return
     loadState.value = result.ok ? 'ready' : 'error'
     episodeIds.value = result.ok && result.data.capability.state === 'ready' ? result.data.capability.componentIds : []

@@ -41,11 +41,8 @@ export const DEMO_FEED_CARDS: readonly PublicContentCard[] = SAMPLES.map(({ owne
   filingNumber: null,
 }))
 
-export const demoSeedCards = (): PublicContentCard[] =>
-  DEMO_FEED_CARDS.map((card) => ({ ...card, tags: [...card.tags] }))
-
 export function demoFeedItems(): FeedContentItem[] {
-  return demoSeedCards().map((publicContentCard, index) => ({
+  return DEMO_FEED_CARDS.map((publicContentCard, index) => ({
     feedItemId: `demo-feed-${index + 1}`,
     originalIndex: index,
     positionReason: 'demo_seed',

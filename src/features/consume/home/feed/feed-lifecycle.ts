@@ -2,7 +2,6 @@ import { nextTick, watch } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { useVisitor } from '@/features/account/use-visitor'
-import { manageMinorMode } from '@/features/minor-mode/minor-mode-management'
 import { minorModeViewingBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { afterMinorModeRefresh } from '@/features/minor-mode/minor-mode-status'
 import { onNetworkChange, readNetworkType, type NetworkState } from '@/platform/network'
@@ -236,6 +235,7 @@ export function useFeedLifecycle(core: HomeFeedCore, parts: LifecycleParts) {
     async closeMinorMode(pin: string): Promise<void> {
       ownMinorModeChange = account.getSessionGeneration()
       try {
+        const { manageMinorMode } = await import('../sheets')
         await manageMinorMode({ action: 'disable', pin })
       } finally {
         ownMinorModeChange = undefined

@@ -112,10 +112,12 @@ export function createFeedLoading(core: HomeFeedCore, { paging, presentation, re
     return 'recommend'
   }
 
-  function showSamples({ sequence }: FeedLoad): void {
+  async function showSamples({ isCurrent }: FeedLoad): Promise<void> {
+    const { demoFeedItems } = await import('./demo-feed')
+    if (!isCurrent()) return
     presentation.clear()
-    store.applyFeedError('visual_seed')
-    if (memory.sequence === sequence) core.present(true)
+    store.applySamples(demoFeedItems())
+    core.present(true)
   }
 
   async function showCachedPage(run: FeedLoad): Promise<void> {
@@ -208,7 +210,7 @@ export function createFeedLoading(core: HomeFeedCore, { paging, presentation, re
     core.onFeedRequestFailure(failure, { sequence, tab, ...context })
     if ((options.allowAutoRetry ?? true) && memory.sequence === sequence) retries.consider(failure, { sequence, tab })
     if (!context.isListShown) {
-      store.applyFeedError(failure.message, { useDemoSeed: false })
+      store.applyFeedError(failure.message)
       core.present(false)
     }
     await core.loadMore()

@@ -1,7 +1,6 @@
 import type { FeedDecodeIssue, FeedEnvelope } from '../../content/feed-envelope'
 import type { FeedItem } from '../../content/feed-item'
 import type { PublicContentCard } from '../../content/public-content-card'
-import { demoFeedItems, demoSeedCards } from './demo-feed'
 import type { FeedTab } from './home-feed-page'
 
 export type FeedMode = 'loading' | 'ready' | 'empty' | 'degraded' | 'error'
@@ -58,11 +57,12 @@ function createHomeFeedStore() {
     appendFeedItems(items: readonly FeedItem[]): void {
       change({ items: [...snapshot.items, ...items], cards: [...snapshot.cards, ...cardsOf(items)] })
     },
-    applyFeedError(errorMessage: string, { useDemoSeed = true } = {}): void {
-      const items = useDemoSeed ? demoFeedItems() : []
-      change({ mode: useDemoSeed ? 'ready' : 'error', items, cards: cardsOf(items), decodeIssues: [], errorMessage })
+    applySamples(items: FeedItem[]): void {
+      change({ mode: 'ready', items, cards: cardsOf(items), decodeIssues: [], errorMessage: null })
     },
-    demoSeedCards,
+    applyFeedError(errorMessage: string): void {
+      change({ mode: 'error', items: [], cards: [], decodeIssues: [], errorMessage })
+    },
   }
 }
 
