@@ -42,19 +42,9 @@ export type Fault = v.InferOutput<typeof faultSchema> & { id: string; orderedAtM
 
 export type FinalRefusal = Pick<Extract<Fault, { does: 'refuse' }>, 'status' | 'code'>
 
-export interface MoodReply {
-  text: string
-  status: number
-  headers: Headers
-  atMs: number
-}
-
 /** How the back end behaves: at its best, or as people meet one on their way to work. */
 export interface Mood {
   seed: number
   /** How often each call has come. */
   calls: Map<string, number>
-  /** The newest reply to each read, as it was before later writes. */
-  replies: Map<string, MoodReply>
-  wroteAtMs: number
 }

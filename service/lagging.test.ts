@@ -21,6 +21,28 @@ it('answers reads as things stood 0.8 s ago, and writes at once', async () => {
   await expect.poll(readRequests).toBe(true)
 })
 
+it.each([
+  ['the feed', '/api/v1/feed?limit=50', 'PUT', '/api/v1/comments/block-author/drama-ferryman', {}],
+  [
+    'a wish',
+    '/api/v1/wishes/me?release_id=story-bookshop',
+    'POST',
+    '/api/v1/wishes',
+    { releaseId: 'story-bookshop', enabled: true },
+  ],
+])('lags behind also with %s', async (_name, read, method, path, change) => {
+  const { ask, signInAs } = openBackEnd()
+  await ask('PUT', '/dev/faults', { mood: 'lagging' })
+  const { accessToken } = await signInAs('linwan')
+  const headers = { Authorization: `Bearer ${accessToken}` }
+  const readWhatStands = async () =>
+    JSON.stringify(await ask('GET', read, undefined, headers)).match(/"(feedItemId|wished)":[^,}]+/g)
+  const before = await readWhatStands()
+  await ask(method, path, change, headers)
+  expect(await readWhatStands()).toEqual(before)
+  await expect.poll(readWhatStands).not.toEqual(before)
+})
+
 it('gives samples that are first looked for right after a write the ids that they keep', async () => {
   const { ask, signInAs } = openBackEnd()
   await ask('PUT', '/dev/faults', { mood: 'lagging' })

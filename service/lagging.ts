@@ -51,8 +51,8 @@ async function read(earlier: EarlierWorld[], world: World, answer: Answer): Prom
     .sort((one, other) => (one.untilMs ?? 0) - (other.untilMs ?? 0))
   for (const one of standing) {
     const asked = (one.asked ??= openCopy(one.world))
-    // Only what people read is older: who has just signed in is known.
-    asked.world.sessions = world.sessions
+    // Only what people read is older: who has just signed in is known, and what a reading allows holds from then on.
+    Object.assign(asked.world, { sessions: world.sessions, watchGrants: world.watchGrants })
     for (const [userId, person] of world.accounts)
       if (!asked.world.accounts.has(userId)) asked.world.accounts.set(userId, person)
     const response = await answer(asked.world)
@@ -74,10 +74,13 @@ const copyWorld = (world: World): World => ({
   plans: [],
 })
 
-/** How many records there are, but for who is there. */
-function sizeOf({ sessions: _sessions, accounts: _accounts, ...world }: World): number {
+/** Who is there, what a reading allows, and choices that are what they were before somebody has read them. */
+const UNCOUNTED: readonly (keyof World)[] = ['sessions', 'accounts', 'watchGrants', 'settings']
+
+/** How many records there are. */
+function sizeOf(world: World): number {
   const copies = new Map()
-  copyOf(world, copies)
+  copyOf({ ...world, ...Object.fromEntries(UNCOUNTED.map((name) => [name, undefined])) }, copies)
   return copies.size
 }
 

@@ -1,16 +1,13 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { createRandom } from './chance'
 import type { Chat, ChatMessage } from './creation/creation-world'
-import type { Mood, MoodReply } from './fault-orders'
+import type { Mood } from './fault-orders'
 import type { World } from './world'
 
-export const createMood = (seed: number): Mood => ({ seed, calls: new Map(), replies: new Map(), wroteAtMs: 0 })
+export const createMood = (seed: number): Mood => ({ seed, calls: new Map() })
 
 const LOST_SHARE = 0.02
 const SLOW_SHARE = 0.08
-const LAGGING_SHARE = 0.4
-/** For so long after a write, a read may not know of it. */
-const LAG_MS = 800
 /** For so long a chat's history doesn't have a reply that was announced. */
 const REPLY_LAG_MS = 1200
 
@@ -34,31 +31,14 @@ function rollFor(mood: Mood, { method, url }: Request): () => number {
   return createRandom(seed)
 }
 
-/** Answers as a back end far away does: late by chance, now and then not at all, and not always knowing the last write. */
+/** Answers as a back end far away does: late by chance, and now and then not at all. */
 export async function answerInMood(request: Request, world: World, answer: () => Promise<Response>): Promise<Response> {
   const { mood } = world
   if (!mood || !new URL(request.url).pathname.startsWith('/api/')) return answer()
   const roll = rollFor(mood, request)
   const fate = roll()
   if (fate < LOST_SHARE / 2) return Response.error()
-  const isRead = request.method === 'GET'
-  const response = isRead ? await read(mood, request, roll() < LAGGING_SHARE, answer) : await answer()
-  if (!isRead) mood.wroteAtMs = Date.now()
+  const response = await answer()
   await pause(fate > 1 - SLOW_SHARE ? 1000 + roll() * 2000 : 20 + roll() * 280)
   return fate < LOST_SHARE ? Response.error() : response
 }
-
-async function read(mood: Mood, request: Request, mayLag: boolean, answer: () => Promise<Response>): Promise<Response> {
-  const key = `${request.url} ${request.headers.get('authorization') ?? ''}`
-  const before = mood.replies.get(key)
-  const isOld = before && before.atMs < mood.wroteAtMs && Date.now() - mood.wroteAtMs < LAG_MS
-  if (isOld && mayLag) return replyOf(before)
-  const response = await answer()
-  if (!response.headers.get('content-type')?.includes('json')) return response
-  const { status, headers } = response
-  const reply = { text: await response.text(), status, headers, atMs: Date.now() }
-  mood.replies.set(key, reply)
-  return replyOf(reply)
-}
-
-const replyOf = ({ text, status, headers }: MoodReply): Response => new Response(text, { status, headers })

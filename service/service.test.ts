@@ -139,7 +139,7 @@ it('keeps its switches from other computers', async () => {
   expect(response.status).toBe(404)
 })
 
-it('answers late, lags behind and loses calls in real life, the same for the same seed', async () => {
+it('answers late and loses calls in real life, the same for the same seed', async () => {
   const live = async (seed: number): Promise<string> => {
     const { ask, send, signInAs } = openBackEnd()
     const { accessToken } = await signInAs('linwan')

@@ -27,8 +27,8 @@ export function noteOwnChange(path: string): void {
 
 /** Ends when every copy knows of the last change. Nothing: they do so now. */
 export function waitForOwnChanges(): Promise<void> | undefined {
-  const leftMs = lastChangeMs + copies.lagMs - monotonicNowMs()
-  return leftMs > 0 ? pause(leftMs) : undefined
+  const sinceMs = monotonicNowMs() - lastChangeMs
+  return sinceMs >= 0 && sinceMs < copies.lagMs ? pause(copies.lagMs - sinceMs) : undefined
 }
 
 /** On its way out. */
