@@ -3,14 +3,18 @@ import { createNativeFetcher } from './native-fetcher'
 
 const request = { method: 'GET', headers: {}, credentials: 'omit' as const }
 
-it('answers an abort at once, though the platform never does', async () => {
-  const abort = vi.fn()
-  const caller = new AbortController()
-  const fetcher = createNativeFetcher(() => ({ response: new Promise(() => undefined), abort }))
-  const reply = fetcher('https://api.test', { ...request, signal: caller.signal })
-  caller.abort()
-  await expect(reply).rejects.toMatchObject({ name: 'AbortError' })
-  expect(abort).toHaveBeenCalledOnce()
+it('gives up the call with its signal', async () => {
+  vi.stubGlobal('fetch', (_url: string, { signal }: RequestInit) => {
+    if (signal?.aborted) return Promise.reject(signal.reason as Error)
+    return new Promise((_resolve, reject) => signal?.addEventListener('abort', () => reject(signal.reason as Error)))
+  })
+  for (const isEarly of [true, false]) {
+    const caller = new AbortController()
+    if (isEarly) caller.abort()
+    const reply = createNativeFetcher()('https://api.test', { ...request, signal: caller.signal })
+    caller.abort()
+    await expect(reply).rejects.toMatchObject({ name: 'AbortError' })
+  }
 })
 
 it('finds headers whatever their letter case', async () => {

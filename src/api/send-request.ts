@@ -1,5 +1,6 @@
 import { isObjectRecord } from '@/lib/object-record'
 import { parseJson } from '@/lib/parse-json'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { ApiClientError, type HeaderLookup } from './api-client-error'
 import { raceWithTimeout } from './race-with-timeout'
 import type { ApiRequestOptions, Channel, FetchInit, FetchReply, RequestFetcher } from './request-types'
@@ -35,6 +36,7 @@ export async function sendRequest(
 ): Promise<ServerReply> {
   const { requestId, signal, responseMode, timeoutMs = transport.timeoutMs } = sending
   const url = joinApiUrl(transport.apiBaseUrl, path)
+  const sentAtMs = monotonicNowMs()
   try {
     const reply = await raceWithTimeout(
       (ownSignal) => transport.fetcher(url, buildInit(transport, { ...sending, timeoutMs }, ownSignal)),
@@ -47,12 +49,11 @@ export async function sendRequest(
     )
     const isOk = reply.status >= 200 && reply.status < 300
     const isPicture = responseMode === 'image' && isOk && contentTypeOf(reply) === 'image/jpeg'
-    return {
-      status: reply.status,
-      isOk,
-      headers: reply.headers,
-      body: isPicture ? reply.bytes : parseJson(new TextDecoder().decode(reply.bytes)),
-    }
+    const body = isPicture ? reply.bytes : parseJson(new TextDecoder().decode(reply.bytes))
+    // Not every browser may read the header that tells the time.
+    const { serverNow } = Object(envelopeData(body)) as { serverNow?: string }
+    noteServerTime(Date.parse(serverNow ?? ''), sentAtMs)
+    return { status: reply.status, isOk, headers: reply.headers, body }
   } catch (error) {
     if (error instanceof ApiClientError) throw error
     throw new ApiClientError('network_error', texts.failed, { requestId, cause: error })

@@ -1,37 +1,63 @@
-import { shellModule } from './shell'
+import { onAppVisibility } from './app-visibility'
 
-/** Milliseconds that only grow, also when the wall clock is set back. Only the difference of two readings means anything. */
-export function monotonicNowMs(): number {
-  const now = globalThis.performance?.now()
-  return Number.isFinite(now) ? now : Date.now()
+/** Milliseconds that only grow, whatever the phone's clock is set to. Only the difference of two readings means anything. */
+export const monotonicNowMs = (): number => performance.now()
+
+const wallOriginMs = (): number => Date.now() - monotonicNowMs()
+
+/** The server's time when `monotonicNowMs` reads 0. NaN before the first answer. */
+let serverOriginMs = Number.NaN
+
+/** The server's time, for every end and beginning that it has set. The phone's own clock may be minutes off, or days. */
+export const serverNowMs = (): number => serverOriginMs + monotonicNowMs() || Date.now()
+
+/**
+ * An answer tells what time it was when it was written: between the sending of its request and now, on the clock that only
+ * grows. Headers tell only the second.
+ */
+export function noteServerTime(toldMs: number, sentAtMs: number, precisionMs = 0): void {
+  if (!toldMs) return
+  const earliestMs = toldMs - monotonicNowMs()
+  const latestMs = toldMs + precisionMs - sentAtMs
+  serverOriginMs = Math.min(latestMs, Math.max(earliestMs, serverOriginMs || wallOriginMs()))
 }
 
-/** Wall-clock time in milliseconds; with `originOnly` the moment at which the app's process started. */
-export function launchClockMs(originOnly = false): number {
-  const origin = globalThis.performance?.timeOrigin
-  if (!Number.isFinite(origin)) return Date.now()
-  return originOnly ? origin : origin + performance.now()
+export function noteAnswerDate(headers: Headers, sentAtMs: number): void {
+  // What a cache has kept tells the time of long ago.
+  if (!headers.has('last-modified')) noteServerTime(Date.parse(headers.get('date') ?? ''), sentAtMs, 1000)
 }
 
-/** A timer that does not keep a process alive, where the platform has processes. Gives the call that stops it. */
-export function setUnrefTimeout(action: () => void, delayMs: number): () => void {
-  const timer: ReturnType<typeof setTimeout> | number = setTimeout(action, delayMs)
-  if (typeof timer === 'object') timer.unref?.()
+/** For tests. */
+export const forgetServerTime = (): void => void (serverOriginMs = Number.NaN)
+
+/** What the phone's clock showed then, when the app was last left or opened again. */
+let seenOriginMs = wallOriginMs()
+
+// The clock that only grows stands still while the phone sleeps. Until the next answer the phone's own tells how long that was.
+onAppVisibility((visibility) => {
+  const originMs = wallOriginMs()
+  if (visibility === 'visible') serverOriginMs += Math.max(0, originMs - seenOriginMs)
+  seenOriginMs = originMs
+})
+
+const firstReads = new Map<number, number>()
+
+/**
+ * How long ago something was that `Date.now()` has stamped, also before a restart. Since then the phone's clock may have been
+ * set back: a stamp from the future counts as made when it is first read.
+ */
+export function ageMs(stampMs: number): number {
+  const nowMs = Date.now()
+  const madeAtMs = Math.min(stampMs, firstReads.get(stampMs) ?? stampMs)
+  if (madeAtMs > nowMs) firstReads.set(stampMs, nowMs)
+  return Math.max(0, nowMs - madeAtMs)
+}
+
+/** Gives the call that stops the timer. */
+export function startTimer(action: () => void, delayMs: number): () => void {
+  const timer = setTimeout(action, delayMs)
   return () => clearTimeout(timer)
 }
 
-/** The wall-clock moment at which `monotonicNowMs` reads 0; 0 when unknown. */
-export function readTimeOriginMs(): number {
-  const origin = globalThis.performance?.timeOrigin
-  return Number.isFinite(origin) && origin >= 0 ? origin : 0
-}
-
-/** A clock that the user can't set. NaN when the phone has none. */
-export function readMonotonicClockMs(): number {
-  try {
-    const now = globalThis.performance?.now() ?? shellModule('clock')?.uptimeMs()
-    return typeof now === 'number' ? now : Number.NaN
-  } catch {
-    return Number.NaN
-  }
-}
+/** What the phone's clock showed when `monotonicNowMs` read 0. */
+export const readTimeOriginMs = (): number => performance.timeOrigin

@@ -1,3 +1,5 @@
+import { monotonicNowMs, noteAnswerDate } from './clock'
+
 export interface TextStreamRequest {
   url: string
   headers?: Record<string, string>
@@ -8,7 +10,9 @@ export const canStreamText = (): boolean => typeof ReadableStream === 'function'
 
 /** Gives the text of an answer piece by piece, as it arrives. Fails when the server refuses or the connection breaks. */
 export async function* streamText({ url, headers, signal }: TextStreamRequest): AsyncGenerator<string, void> {
-  const { ok, body } = await fetch(url, { headers, signal })
+  const sentAtMs = monotonicNowMs()
+  const { ok, body, headers: answered } = await fetch(url, { headers, signal })
+  noteAnswerDate(answered, sentAtMs)
   if (!ok || !body) throw new Error('The server offers no stream')
   const reader = body.getReader()
   // A character can be cut between two pieces.

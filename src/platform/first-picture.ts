@@ -1,4 +1,4 @@
-import { setUnrefTimeout } from './clock'
+import { startTimer } from './clock'
 
 let hasCome = false
 const waiting = new Set<() => void>()
@@ -21,5 +21,5 @@ export function tellFirstPicture(): void {
 
 /** A picture that takes longer, or never comes, holds nothing up. */
 export function expectFirstPicture(limitMs: number): void {
-  if (!hasCome) setUnrefTimeout(tellFirstPicture, limitMs)
+  if (!hasCome) startTimer(tellFirstPicture, limitMs)
 }

@@ -1,3 +1,5 @@
+import { monotonicNowMs, noteAnswerDate } from './clock'
+
 export interface HttpRequest {
   url: string
   method?: string
@@ -35,7 +37,9 @@ export function sendHttp(request: HttpRequest): HttpCall {
 
 async function receive(request: HttpRequest, signal: AbortSignal): Promise<HttpResponse> {
   const { url, method = 'GET', headers, body, credentials } = request
+  const sentAtMs = monotonicNowMs()
   const response = await fetch(url, { method, headers, body, credentials, signal })
+  noteAnswerDate(response.headers, sentAtMs)
   return {
     status: response.status,
     headers: Object.fromEntries(response.headers),

@@ -18,7 +18,6 @@ export interface ShellModules {
   tabBar: TabBarModule
   textZoom: TextZoomModule
   keyboard: KeyboardModule
-  clock: ClockModule
   network: NetworkModule
   memory: MemoryModule
   systemLog: SystemLogModule
@@ -155,11 +154,6 @@ export interface KeyboardModule {
   /** Reports the keyboard's height in px, 0 when it is closed. */
   onHeight(listener: (height: number) => void): () => void
   hide(): void
-}
-
-/** Time since the phone started. Only shells whose page has no clock of its own need it. May throw. */
-export interface ClockModule {
-  uptimeMs(): number
 }
 
 export type NetworkType = 'wifi' | 'ethernet' | '2g' | '3g' | '4g' | '5g' | 'none' | 'unknown'

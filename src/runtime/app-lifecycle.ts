@@ -4,7 +4,7 @@ import { hasConsumerSession } from '@/features/account/session-guard'
 import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { routePerf } from '@/features/consume/home/route-performance'
 import { emitAppVisibility } from '@/platform/app-visibility'
-import { setUnrefTimeout } from '@/platform/clock'
+import { startTimer } from '@/platform/clock'
 import { hideNativeTabBar } from '@/platform/native-tab-bar'
 import { afterFirstPicture, expectFirstPicture } from '@/platform/first-picture'
 import { finishHostStart, relaunchPage, topPage, type AppHooks } from '@/platform/page-host'
@@ -75,7 +75,7 @@ export const appHooks: AppHooks = {
 async function openFirstPage(): Promise<void> {
   const gate = getStartupGate()
   gate.begin()
-  const stopWaiting = setUnrefTimeout(finishHostStart, START_LIMIT_MS)
+  const stopWaiting = startTimer(finishHostStart, START_LIMIT_MS)
   try {
     await getLaunchRunner().run()
   } catch {

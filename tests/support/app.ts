@@ -37,6 +37,8 @@ export interface OpenAppOptions {
   /** The page that the address names at the start, with its query. */
   path?: string
   size?: { width: number; height: number }
+  /** How many minutes the phone's clock is ahead of the server's; behind it when negative. `CLOCK_AHEAD` says so for all. */
+  clockAhead?: number
   /**
    * The back end answers as one far away does: late, now and then not at all. What happens follows from this number.
    * The test then tries again where the page asks for it.
@@ -77,7 +79,7 @@ let browser: Promise<Browser> | undefined
 export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> {
   const { build = 'phone', size, sameAs, meets = sameAs, origin = meets?.origin ?? originOf(build) } = options
   const realLife = meets?.realLife ?? options.realLife ?? Number(process.env.REAL_LIFE ?? 0)
-  const context = sameAs?.context ?? (await openContext(size))
+  const context = sameAs?.context ?? (await openContext(size, options.clockAhead))
   const world = meets?.world ?? randomUUID()
   const service = meets?.service ?? connectService(world, origin)
   await context.setExtraHTTPHeaders({ 'x-service-world': world })
@@ -96,12 +98,16 @@ export const originOf = (build: 'phone' | 'web'): string => inject('origins')[bu
 /** Gives the app's own modules by name, and the pages in `dev/`. */
 export const developmentOrigin = (): string => inject('developmentOrigin')
 
-/** A browser that has never loaded anything. */
-export async function openContext(viewport = { width: 390, height: 844 }): Promise<BrowserContext> {
+/** A browser that has never loaded anything. With `CLOCK_AHEAD=1440` in the environment its clock is a day ahead. */
+export async function openContext(
+  viewport = { width: 390, height: 844 },
+  clockAheadMinutes = Number(process.env.CLOCK_AHEAD ?? 0),
+): Promise<BrowserContext> {
   browser ??= chromium.connect(inject('browserAddress'))
   const context = await (await browser).newContext({ viewport, hasTouch: true, isMobile: true, locale: 'zh-CN' })
   // Phones write to their clipboard without asking; not every browser does.
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  if (clockAheadMinutes) await context.addInitScript(setClock, clockAheadMinutes * 60_000)
   onTestFinished(() => context.close())
   return context
 }
@@ -157,6 +163,20 @@ function shortenPauses(): void {
       begin(task, pauseMs >= 2500 && pauseMs <= 10_000 ? pauseMs / 4 : pauseMs, ...more)
     Object.assign(window, { [name]: beginSoon })
   }
+}
+
+/** Runs in the page: only what the app reads from its phone is off. */
+function setClock(aheadMs: number): void {
+  const RightDate = Date
+  const nowMs = (): number => RightDate.now() + aheadMs
+  const originMs = performance.timeOrigin + aheadMs
+  Object.defineProperty(performance, 'timeOrigin', { get: () => originMs })
+  window.Date = new Proxy(RightDate, {
+    apply: () => new RightDate(nowMs()).toString(),
+    construct: (_date, given, target) =>
+      Reflect.construct(RightDate, given.length > 0 ? given : [nowMs()], target) as Date,
+    get: (date, name) => (name === 'now' ? nowMs : (Reflect.get(date, name) as unknown)),
+  })
 }
 
 function failOnErrors(page: Page): void {

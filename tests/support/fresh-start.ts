@@ -18,6 +18,7 @@ if (typeof window !== 'undefined') {
   const { archiveWork } = await import('@/features/create/chat/voice/archive/archive-work')
   const { forgetRecordsInMemory } = await import('@/features/create/chat/record-store/namespaced-store')
   const { messages } = await import('@/platform/messages/message-state')
+  const { forgetServerTime } = await import('@/platform/clock')
   const { emitAppVisibility, isAppVisible } = await import('@/platform/app-visibility')
   const { setPermissionForeground } = await import('@/platform/permissions')
   const { tellFirstPicture } = await import('@/platform/first-picture')
@@ -36,6 +37,7 @@ if (typeof window !== 'undefined') {
     Object.assign(minorMode.state, createMinorModeState().state)
     // Codes that were asked for at a posed time would hold up others for days.
     Object.assign(smsWaits, { byPhone: createSmsCooldowns(), passwordEndMs: 0 })
+    forgetServerTime()
     takePendingDeepLink()
     messages.hideToast()
     tellFirstPicture()

@@ -35,7 +35,7 @@ const live = {
 
 const comments = {
   visible: true,
-  draft: '',
+  draftOpen: true,
   active: true,
   rows: flights.map((body, index) => ({
     id: `c${index}`,

@@ -1,13 +1,12 @@
 import { computed, onScopeDispose, reactive, watch } from 'vue'
-import * as v from 'valibot'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
-import { keptField, partsOf } from '@/features/account/kept-words'
 import type { ImagePickFailure } from '@/features/images/validate-picked-images'
 import { randomHex } from '@/platform/random'
+import { keptReports } from './kept-reports'
 import { buildReportDescription } from './report-description'
 import { submitTicket, type SupportTicketRequest } from './support-client'
-import { ticketRequestSchema, type ReportSource } from './support-records'
+import type { ReportSource } from './support-records'
 import { uploadTicketScreenshot } from './upload-ticket-screenshot'
 
 export const REPORT_REASONS = ['色情低俗', '违法有害', '骚扰辱骂', '侵犯隐私或权益', '其他'] as const
@@ -19,24 +18,19 @@ export interface ReportTarget {
   conversationId: string
 }
 
-const reportSchema = v.object({
-  reasonIndex: v.number(),
-  explanation: v.string(),
-  /** Built once; from then on only this one is sent, again and again if need be. */
-  request: v.nullable(ticketRequestSchema),
-})
-type ReportWords = v.InferOutput<typeof reportSchema>
-const NO_WORDS: ReportWords = { reasonIndex: 0, explanation: '', request: null }
-
-const placeOf = ({ source, conversationId }: ReportTarget): string => `${source}:${conversationId}`
-
-const emptyForm = () => ({
-  screenshotPath: '',
-  mediaId: null as string | null,
-  message: '',
-  ticketId: '',
-  ticketNumber: null as number | null,
-})
+function emptyForm() {
+  return {
+    reasonIndex: 0,
+    explanation: '',
+    screenshotPath: '',
+    mediaId: null as string | null,
+    message: '',
+    ticketId: '',
+    ticketNumber: null as number | null,
+    /** Built once; from then on only this one is sent, again and again if need be. */
+    request: null as SupportTicketRequest | null,
+  }
+}
 
 export interface ContentReportOptions {
   target: () => ReportTarget
@@ -49,21 +43,8 @@ export interface ContentReportOptions {
 /** One report on a conversation or a piece of content, from the form to the ticket. */
 export function useContentReport(options: ContentReportOptions) {
   const { target, close, submit = submitTicket, upload = uploadTicketScreenshot } = options
-  const words = keptField(
-    'report',
-    reportSchema,
-    NO_WORDS,
-    () => placeOf(target()),
-    (before, typed) => (before.request ? before : typed),
-  )
-  const form = reactive({
-    ...partsOf(words),
-    ...emptyForm(),
-    source: target().source,
-    isUploading: false,
-    isSubmitting: false,
-  })
-  let place = ''
+  const form = reactive({ ...emptyForm(), source: target().source, isUploading: false, isSubmitting: false })
+  let targetKey = ''
   /** Moves when the answers under way no longer matter. */
   let generation = 0
 
@@ -76,13 +57,20 @@ export function useContentReport(options: ContentReportOptions) {
     form.isSubmitting = false
   }
 
-  function openTarget(opened: ReportTarget): void {
-    if (!opened.open) return
-    const hasChanged = placeOf(opened) !== place
-    place = placeOf(opened)
+  function openTarget({ open, source, conversationId }: ReportTarget): void {
+    if (!open) return
+    const key = `${source}:${conversationId}`
+    const hasChanged = key !== targetKey
     if (hasChanged) abandonAnswers()
-    if (hasChanged || form.ticketId || form.request) Object.assign(form, emptyForm(), { source: opened.source })
-    if (form.request) form.message = '上次举报的提交结果尚未确认，请重试确认原举报。'
+    if (!getAccountState().getAccountId()) return
+    const kept = keptReports.read(key)
+    if (kept?.request) {
+      const message = '上次举报的提交结果尚未确认，请重试确认原举报。'
+      Object.assign(form, emptyForm(), kept, { mediaId: kept.request.mediaId ?? null, message, source })
+    } else if (hasChanged || form.ticketId) {
+      Object.assign(form, emptyForm(), kept, { source })
+    }
+    targetKey = key
   }
 
   async function attachScreenshot(path: string): Promise<void> {
@@ -123,6 +111,21 @@ export function useContentReport(options: ContentReportOptions) {
     })
   }
 
+  const keepWords = (): void => {
+    const { reasonIndex, explanation, request } = form
+    if (explanation) keptReports.keep({ reasonIndex, explanation, request }, targetKey)
+    else keptReports.forget(targetKey)
+  }
+
+  /** Throws a text for the user when another report on this target is still open. */
+  function noteRequest({ idempotencyKey }: SupportTicketRequest): () => void {
+    if (!getAccountState().getAccountId()) throw new Error('登录状态未就绪，请重新登录')
+    const open = keptReports.read(targetKey)?.request
+    if (open && open.idempotencyKey !== idempotencyKey) throw new Error('请先确认上一条举报的提交结果')
+    keepWords()
+    return keptReports.beginSending(targetKey)
+  }
+
   async function send(): Promise<void> {
     if (isBusy.value || form.ticketId) return
     if (form.screenshotPath && !form.mediaId) {
@@ -132,18 +135,16 @@ export function useContentReport(options: ContentReportOptions) {
     form.message = ''
     const current = generation
     try {
-      const request = form.request ?? buildRequest()
-      if (!getAccountState().getAccountId()) throw new Error('登录状态未就绪，请重新登录')
-      form.request = request
-      const sending = words.beginSending()
+      form.request ??= buildRequest()
+      const settle = noteRequest(form.request)
       form.isSubmitting = true
-      const result = await submit(request)
+      const result = await submit(form.request)
       // Nobody has seen this answer, so the same report is offered once more when its target is opened again.
       if (current !== generation) return
-      if (result.ok) {
-        sending.hasArrived()
-        Object.assign(form, { ticketId: result.data.ticketId, ticketNumber: result.data.ticketNumber })
-      } else if (result.kind !== 'unknown') Object.assign(form, { request: null, message: result.message })
+      const isRefused = !result.ok && result.kind !== 'unknown'
+      if (result.ok || isRefused) settle()
+      if (result.ok) Object.assign(form, { ticketId: result.data.ticketId, ticketNumber: result.data.ticketNumber })
+      else if (isRefused) Object.assign(form, { request: null, message: result.message })
       else form.message = `${result.message}。请重试确认原举报，或在“我的举报”中核对。`
     } catch (error) {
       if (current === generation) {
@@ -155,6 +156,12 @@ export function useContentReport(options: ContentReportOptions) {
   }
 
   watch(target, openTarget, { immediate: true })
+  watch(
+    () => [form.reasonIndex, form.explanation, form.request],
+    () => {
+      if (targetKey && !form.ticketId) keepWords()
+    },
+  )
   // What was missing is being written. A picture that failed is still missing, and a report that was sent stays as it is.
   watch(
     () => form.explanation,
@@ -165,7 +172,8 @@ export function useContentReport(options: ContentReportOptions) {
   const stopListening = getConsumerSession().subscribe(({ type }) => {
     if (type !== 'session_invalidated') return
     abandonAnswers()
-    place = ''
+    // What was written waits for its writer.
+    targetKey = ''
     Object.assign(form, emptyForm())
     close()
   })

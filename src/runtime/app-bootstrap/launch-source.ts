@@ -1,5 +1,5 @@
 import { parseRouteAsLink, routeFromLocation } from '@/lib/routes/deep-link'
-import { launchClockMs } from '@/platform/clock'
+import { readTimeOriginMs } from '@/platform/clock'
 import { readWebLocation } from '@/platform/launch'
 import { neighbours } from '../neighbours'
 import type { LaunchSource } from './launch-types'
@@ -24,7 +24,7 @@ function resolveWebLaunch(canReportClick: Promise<boolean>): LaunchSource {
   const parsed = parseRouteAsLink(route, Date.now())
   const inviterCode = parsed.ok ? parsed.intent.params.inv : undefined
   if (inviterCode) {
-    const options = { clickedAt: launchClockMs(true), authorize: canReportClick }
+    const options = { clickedAt: readTimeOriginMs(), authorize: canReportClick }
     void neighbours.referrals?.reportClick(inviterCode, location.origin, options)
   }
   return { kind: 'cold', rawUrl: route, webOrigin: location.origin }

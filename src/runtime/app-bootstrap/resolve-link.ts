@@ -1,7 +1,6 @@
 import { consumeLinkIntent, storePendingDeepLink, takePendingDeepLink } from '@/features/account/pending-deep-link'
 import { withQuery } from '@/lib/query'
 import { parseDeepLink, parseRouteAsLink, type DeepLinkIntent } from '@/lib/routes/deep-link'
-import { launchClockMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { neighbours } from '../neighbours'
 import { captureWhereabouts } from '../whereabouts'
@@ -55,7 +54,7 @@ async function resolveContractLink(
 ): Promise<ResolvedTarget> {
   const { inv: inviterCode, ...params } = intent.params
   if (__PHONE__ && !outcome.hasSession && inviterCode && clickOrigin) {
-    const clickedAt = source.receivedAt ?? launchClockMs()
+    const clickedAt = source.receivedAt ?? now
     const receipt = await neighbours.referrals?.reportClick(inviterCode, clickOrigin, { clickedAt })
     if (receipt && intent.screenId === 'app-download') {
       return { target: { routePath: SIGN_IN_PAGE, params: {} }, isFinal: true }

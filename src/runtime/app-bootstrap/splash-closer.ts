@@ -1,4 +1,4 @@
-import { setUnrefTimeout } from '@/platform/clock'
+import { startTimer } from '@/platform/clock'
 import { closeNativeSplash } from '@/platform/splash'
 
 /** The splash closes after this time, also if the start hangs. */
@@ -14,7 +14,7 @@ export interface SplashCloser {
 
 function createSplashCloser(
   findClosingCall: () => (() => void) | undefined,
-  setTimer: (action: () => void, delayMs: number) => unknown = setUnrefTimeout,
+  setTimer: (action: () => void, delayMs: number) => unknown = startTimer,
 ): SplashCloser {
   let isClosed = false
   let isCloseScheduled = false

@@ -37,7 +37,7 @@ it('files one ticket, also when the answer to it was lost', async () => {
   expect([feedbackReceipts.take(receiptKey), feedbackReceipts.take(receiptKey)]).toEqual([{ ticketId }, null])
 })
 
-it('keeps a long story while its page is left, also over a sign-out, and shows it to nobody else', async () => {
+it('keeps a long story while its page is left, but not over a sign-out', async () => {
   openForm()
   await flushPromises()
   closePageSetups()
@@ -53,13 +53,12 @@ it('keeps a long story while its page is left, also over a sign-out, and shows i
   await again.submit()
   expect([await countTickets(), openAgain().form.description]).toEqual([1, ''])
 
-  const open = openForm()
-  open.form.screenshot = { path: 'a.png', mediaId: 'm1', status: 'done', message: '' }
+  openForm()
+  await flushPromises()
+  closePageSetups()
   await clearLocalAccountData()
-  await phone.signInAs('linwan')
-  expect([open.form.description, open.form.contact, open.form.screenshot.path]).toEqual(['', '', ''])
   await phone.signInAs('xiaoman')
-  expect(openAgain().form.description).toBe('输入框里的字没了')
+  expect(openAgain().form.description).toBe('')
 })
 
 it('lets a refused ticket be changed', async () => {

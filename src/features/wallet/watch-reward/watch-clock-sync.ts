@@ -1,4 +1,4 @@
-import { readMonotonicClockMs } from '@/platform/clock'
+import { monotonicNowMs } from '@/platform/clock'
 import { CLOCK_TIMEOUT_MS, fetchWatchClock } from './watch-reward-calls'
 
 const TOLERANCE_MS = 1000
@@ -11,7 +11,7 @@ export interface ClockReadings {
   readonly wallMs: number
 }
 
-export const readClocks = (): ClockReadings => ({ monotonicMs: readMonotonicClockMs(), wallMs: Date.now() })
+export const readClocks = (): ClockReadings => ({ monotonicMs: monotonicNowMs(), wallMs: Date.now() })
 
 /** False when the user, or the phone, has set the clock since the earlier readings. */
 export function hasSteadyClock(earlier: ClockReadings, now = readClocks()): boolean {
@@ -36,9 +36,9 @@ export function createWatchClockSync(isCurrent: () => boolean, fetchClock: typeo
   }
 
   async function probe(): Promise<{ offsetMs: number; networkMs: number } | undefined> {
-    const sentMs = readMonotonicClockMs()
+    const sentMs = monotonicNowMs()
     const answer = await fetchClock().catch(() => undefined)
-    const receivedMs = readMonotonicClockMs()
+    const receivedMs = monotonicNowMs()
     if (!answer) return undefined
     const networkMs = receivedMs - sentMs - (answer.sentAtMs - answer.receivedAtMs)
     if (!(networkMs >= -1 && networkMs <= CLOCK_TIMEOUT_MS)) return undefined
@@ -61,7 +61,7 @@ export function createWatchClockSync(isCurrent: () => boolean, fetchClock: typeo
     const found = await measure()
     running = undefined
     if (found === null && !isSealed && isCurrent()) {
-      nextAttemptMs = readMonotonicClockMs() + waitMs
+      nextAttemptMs = monotonicNowMs() + waitMs
       waitMs = Math.min(2 * waitMs, MAX_WAIT_MS)
     }
     return found
@@ -73,12 +73,12 @@ export function createWatchClockSync(isCurrent: () => boolean, fetchClock: typeo
     isSealed: () => isSealed,
     /** Nothing new is measured from now on. What is known still holds for what was recorded before. */
     seal: () => void (isSealed = true),
-    waitMs: () => Math.max(0, nextAttemptMs - readMonotonicClockMs()),
+    waitMs: () => Math.max(0, nextAttemptMs - monotonicNowMs()),
 
     async synchronize(): Promise<number | null> {
       if (!isCurrent()) return null
       if (offsetMs !== null || isSealed) return offsetMs
-      if (!isSteady() || readMonotonicClockMs() < nextAttemptMs) return null
+      if (!isSteady() || monotonicNowMs() < nextAttemptMs) return null
       running ??= run()
       return running
     },

@@ -1,4 +1,4 @@
-import { readMonotonicClockMs } from '@/platform/clock'
+import { monotonicNowMs } from '@/platform/clock'
 import { createPlayedIntervals, toServerInterval } from './played-intervals'
 import type { RewardActor } from './reward-actor'
 import { sendWatchReward } from './watch-reward-calls'
@@ -17,7 +17,7 @@ export type WatchRewardTrack = ReturnType<typeof createWatchRewardTrack>
 export function createWatchRewardTrack(sample: WatchRewardSample, actor: RewardActor) {
   const { grant, expiresAtMs } = sample
   const played = createPlayedIntervals()
-  const startedAtMs = readMonotonicClockMs()
+  const startedAtMs = monotonicNowMs()
   let pending: WatchRewardReport | undefined
   let isBusy = false
   let isRejected = false
@@ -26,7 +26,7 @@ export function createWatchRewardTrack(sample: WatchRewardSample, actor: RewardA
   function remainingMs(): number {
     const offsetMs = actor.clock.offsetMs()
     const endMs = offsetMs === null ? startedAtMs + expiresAtMs - grant.issuedAtMs : expiresAtMs - offsetMs
-    return endMs + GRACE_MS - readMonotonicClockMs()
+    return endMs + GRACE_MS - monotonicNowMs()
   }
 
   function flush(isForced: boolean): void {
@@ -93,7 +93,7 @@ export function createWatchRewardTrack(sample: WatchRewardSample, actor: RewardA
     lastPositionMs: played.lastPositionMs,
 
     record(positionMs: number): void {
-      played.record(Math.floor(readMonotonicClockMs()), positionMs)
+      played.record(Math.floor(monotonicNowMs()), positionMs)
     },
     /** Reports once enough has come together. */
     report: () => flush(false),

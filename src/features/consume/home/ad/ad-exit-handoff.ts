@@ -1,5 +1,5 @@
 import { nextTick, type Ref } from 'vue'
-import { setUnrefTimeout } from '@/platform/clock'
+import { startTimer } from '@/platform/clock'
 import type { AdFeed } from './ad-feed'
 import { writeAdLog } from './ad-feed'
 
@@ -79,7 +79,7 @@ export function createExitHandoff({ feed, swiperDuration, isInFront, releaseAll,
     await nextTick()
     if (!isAlive(handoff)) return
     handoff.committed = true
-    handoff.cancel = setUnrefTimeout(() => void complete(handoff, 'timeout'), FIRST_FRAME_LIMIT_MS)
+    handoff.cancel = startTimer(() => void complete(handoff, 'timeout'), FIRST_FRAME_LIMIT_MS)
     check()
   }
 

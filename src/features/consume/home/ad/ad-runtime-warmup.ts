@@ -1,4 +1,4 @@
-import { setUnrefTimeout } from '@/platform/clock'
+import { startTimer } from '@/platform/clock'
 import { prepareAdRuntime } from '@/platform/ad-runtime'
 import { hasBufferAhead } from '../../playback/playback-progress'
 import type { AdFeed } from './ad-feed'
@@ -30,7 +30,7 @@ export function createAdRuntimeWarmup(feed: AdFeed, isInFront: () => boolean) {
   function check(): void {
     if (!isWanted()) return stop()
     if (isWarm || stopTimer) return
-    stopTimer = setUnrefTimeout(() => {
+    stopTimer = startTimer(() => {
       stopTimer = null
       if (!isWanted()) return
       isWarm = true

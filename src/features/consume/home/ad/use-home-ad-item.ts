@@ -1,7 +1,7 @@
 import { nextTick, ref, watch } from 'vue'
 import { emitAppEvent, onAppEvent } from '@/platform/app-events'
 import { onAppVisibility } from '@/platform/app-visibility'
-import { setUnrefTimeout } from '@/platform/clock'
+import { startTimer } from '@/platform/clock'
 import type { Box } from '@/platform/element-box'
 import { nativeWindows } from '@/platform/native-windows'
 import { onHide, onResize, onShow, onUnload, topPage } from '@/platform/page-host'
@@ -50,7 +50,7 @@ export function useHomeAdItem({ feed, measureAdSlot, ...options }: HomeAdItemOpt
     send: adWindow.send,
     exit: (direction, session) => void handoff.start(direction, session),
     failed: skip,
-    schedule: setUnrefTimeout,
+    schedule: startTimer,
   })
   const isInFront = (): boolean => isPageShown && isAppVisible && !isUnloaded
   const warmup = createAdRuntimeWarmup(feed, isInFront)

@@ -1,5 +1,5 @@
 import type { PlayerSnapshot } from '@/components/consume/player-types'
-import { readMonotonicClockMs } from '@/platform/clock'
+import { monotonicNowMs } from '@/platform/clock'
 import type { AnalyticsSnapshot, EndReason } from './analytics-snapshot'
 import { createWatchedTime, MAX_DURATION_MS } from './watched-time'
 
@@ -46,7 +46,7 @@ export function createAnalyticsSession(
     markFailed: () => void (hasFailed = true),
 
     observe(player: PlayerSnapshot, isHeld: boolean): void {
-      const nowMs = readMonotonicClockMs()
+      const nowMs = monotonicNowMs()
       const durationMs = Number.isFinite(player.durationSeconds) ? capped(Math.round(1000 * player.durationSeconds)) : 0
       const sinceActivationMs = Math.round(nowMs - activatedAtMs)
       const changes: Partial<AnalyticsSnapshot> = {}

@@ -1,6 +1,6 @@
 import type { PlayerSnapshot } from '@/components/consume/player-types'
 import { CLIENT_BUILD, CLIENT_VERSION } from '@/lib/client-version'
-import { readMonotonicClockMs } from '@/platform/clock'
+import { monotonicNowMs } from '@/platform/clock'
 import { nativePlatformName } from '@/platform/system-info'
 import { captureAnalyticsActor } from './analytics-actor'
 import { analyticsQueue, type AnalyticsQueue } from './analytics-queue'
@@ -109,7 +109,7 @@ export function createPlaybackAnalytics(surface: AnalyticsSurface, queue: Analyt
   }
 }
 
-const activationTime = (): ActivationTime => ({ monotonicMs: readMonotonicClockMs(), unixMs: Date.now() })
+const activationTime = (): ActivationTime => ({ monotonicMs: monotonicNowMs(), unixMs: Date.now() })
 
 /** What isn't known yet may still turn out to be the same. */
 function isSameVideo(known: AnalyticsSnapshot, { releaseId, episodeId, mediaId }: PlaybackActivation): boolean {
