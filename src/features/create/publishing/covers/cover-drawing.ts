@@ -2,7 +2,6 @@ import { pause } from '@/lib/pause'
 import { awaitPendingCover } from './await-pending-cover'
 import type { CoverGenerationFailure } from './cover-failures'
 import {
-  capturePendingCover,
   clearCoverPending,
   saveCoverPending,
   type CoverPendingRecord,
@@ -20,15 +19,12 @@ export const COVER_FOUND = '封面结果已更新'
 export const coverFoundBefore = (action: string): string => `封面结果已恢复，请核对后再次点击${action}`
 export const COVER_UNREADABLE = '暂时无法查看封面结果，请检查网络后再查看'
 
-/** Whether the work, as it is read, has the cover. */
-type IsThere = ReturnType<typeof capturePendingCover>
-
 interface DrawingParts {
   scope(): CoverPendingScope
   /** For the same person on the same visit. */
   capture(): () => boolean
   /** Brings what the server has to the page. False when it can't be read. */
-  read(isThere: IsThere): Promise<boolean>
+  read(): Promise<boolean>
   notify(text: string): void
   /** Told when `read` can't. */
   unreadableText: string
@@ -50,23 +46,22 @@ export function createCoverDrawing(parts: DrawingParts) {
     idempotencyKey: string,
     baselines: Pick<CoverPendingRecord, 'baselineCandidateId' | 'baselineMediaId'>,
     send: (note: (request: CoverPendingRequest) => void) => Promise<Result>,
-  ): Promise<{ result: Result; failure: CoverGenerationFailure | undefined; isThere: IsThere }> {
+  ): Promise<{ result: Result; failure: CoverGenerationFailure | undefined }> {
     const own = scope()
     const result = await send((sent) => saveCoverPending(own, { ...baselines, idempotencyKey, request: sent }))
     const failure = result.ok
       ? undefined
       : mapCoverGenerationFailure({ status: result.status, code: result.serverCode ?? result.code })
-    const isThere = capturePendingCover(own)
     answers += 1
     setAwaited(false)
     if (!failure?.outcomeUnknown) clearCoverPending(own, idempotencyKey)
-    return { result, failure, isThere }
+    return { result, failure }
   }
 
   /** Of a cover that has come without its answer. `action` is what its creator wanted to do meanwhile. */
-  async function show(isThere: IsThere, action?: string): Promise<void> {
+  async function show(action?: string): Promise<void> {
     const isCurrent = capture()
-    const isRead = await read(isThere)
+    const isRead = await read()
     if (!isCurrent()) return
     if (!isRead) notify(parts.unreadableText)
     else notify(action ? coverFoundBefore(action) : COVER_FOUND)
@@ -75,14 +70,13 @@ export function createCoverDrawing(parts: DrawingParts) {
   /** After an answer that was lost: the server may be about to finish. Meanwhile the page can be used. */
   async function follow(unknownText: string): Promise<void> {
     const isCurrent = capture()
-    const isThere = capturePendingCover(scope())
     let text = unknownText
     for (const pauseMs of PAUSES_MS) {
       await pause(pauseMs)
       if (!isCurrent()) return
       const { state, message } = await checkCoverPending(scope(), CHECK_TIMEOUT_MS)
       if (!isCurrent()) return
-      if (state === 'succeeded') return show(isThere)
+      if (state === 'succeeded') return show()
       if (state === 'failed') return notify(message)
       // Another action has found it meanwhile.
       if (state === 'none') return
@@ -96,14 +90,13 @@ export function createCoverDrawing(parts: DrawingParts) {
   async function findEarlier(): Promise<void> {
     const [isSameVisit, known] = [capture(), answers]
     const isCurrent = (): boolean => isSameVisit() && answers === known
-    const isThere = capturePendingCover(scope())
     const { state, message } = await awaitPendingCover(scope(), isCurrent, () => setAwaited(true))
     if (!isCurrent()) return
     const wasAwaited = isAwaited()
     setAwaited(false)
-    if (state === 'succeeded') await show(isThere)
+    if (state === 'succeeded') await show()
     // The answer went to the page that had asked for it, and which was left. It may have been a refusal.
-    if (state === 'none' && wasAwaited) await read(isThere)
+    if (state === 'none' && wasAwaited) await read()
     if (state === 'failed') notify(message)
   }
 

@@ -70,14 +70,6 @@ export function readCoverPending(scope: CoverPendingScope): StoredCoverPending |
   return record
 }
 
-function readableCoverPending(scope: CoverPendingScope): StoredCoverPending | null {
-  try {
-    return readCoverPending(scope)
-  } catch {
-    return null
-  }
-}
-
 /** Call it right before the request leaves. Throws when another one is open, or when the note can't be kept. */
 export function saveCoverPending(scope: CoverPendingScope, record: CoverPendingRecord): void {
   if (readCoverPending(scope)) throw new Error('cover_result_unknown')
@@ -92,18 +84,6 @@ export function clearCoverPending(scope: CoverPendingScope, idempotencyKey: stri
 
 /** Drops the note, readable or not. */
 export const dropCoverPending = (scope: CoverPendingScope): void => storage.remove(coverPendingKey(scope))
-
-/**
- * Call it before the note of a generation is cleared. A server may not know at once of a cover that it has drawn: the result
- * tells whether the work, as it is read then, has it.
- */
-export function capturePendingCover(
-  scope: CoverPendingScope,
-): (work: { coverCandidateMediaId: string | null; coverMediaId: string | null }) => boolean {
-  const { baselineCandidateId, baselineMediaId } = readableCoverPending(scope) ?? {}
-  return ({ coverCandidateMediaId, coverMediaId }) =>
-    (coverCandidateMediaId ?? '') !== baselineCandidateId || (coverMediaId ?? '') !== baselineMediaId
-}
 
 /** Null when the request can't be sent again as it was. */
 export function retryableCoverRequest(

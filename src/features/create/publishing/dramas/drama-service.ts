@@ -1,6 +1,5 @@
 import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import type { ReadOptions } from '@/api/request-types'
 import { chineseTextOr } from '@/lib/chinese-text'
 import type { ReleaseSummary, WorkPublication } from '../../works/drama-publication'
 import { invalidateWorksCache } from '../../works/invalidate-works-cache'
@@ -30,9 +29,9 @@ export async function changeDrama(path: string, body: object, method = 'POST'): 
 }
 
 /** Reads a drama for its owner. */
-export async function fetchOwnedDrama(assetId: string, reading?: ReadOptions): Promise<DramaResult<DramaWorkDetail>> {
+export async function fetchOwnedDrama(assetId: string): Promise<DramaResult<DramaWorkDetail>> {
   try {
-    const drama = decodeDramaWorkDetail((await getConsumerApiClient().request(dramaPath(assetId), reading)).data)
+    const drama = decodeDramaWorkDetail((await getConsumerApiClient().request(dramaPath(assetId))).data)
     if (!drama.ok) return refuse(chineseTextOr(drama.message, UNREADABLE))
     return drama.data.assetId === assetId ? drama : refuse('视频资料标识不匹配，请重新进入')
   } catch (error) {

@@ -66,7 +66,6 @@ export function createEditorWriting(
     switch (outcome.kind) {
       case 'submitted':
         Object.assign(standing, { isInReview: true, isReviewKnown: true })
-        noteChange(({ submission }) => submission !== null)
         notify('已提交审核')
         break
       case 'published':

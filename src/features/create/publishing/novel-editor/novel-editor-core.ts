@@ -1,20 +1,15 @@
 import { computed, shallowReactive } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
-import { readUntil } from '@/lib/read-until'
 import { whileSame } from '@/lib/while-same'
 import { showToast } from '@/platform/messages'
 import type { NovelDraft } from '../../stories/novel/novel-draft'
 import type { NovelResult } from '../../stories/novel/novel-failure'
 import type { EditorVisit } from './editor-visit'
 import { createKnownDetails, detailsOf, type NovelDetails } from './novel-details'
-import { updateNovelEditorDraft } from './novel-editor-draft'
 import { novelPublishGate } from './novel-publish-gate'
 import { fetchNovelRecord, type NovelRecord } from './novel-record'
 
 export type NovelEditorCore = ReturnType<typeof createNovelEditorCore>
-
-type Shows = (record: NovelRecord) => boolean
-const anything: Shows = () => true
 
 const EMPTY: NovelDetails = { title: '', authorName: '', tags: [], releasePreset: 'public' }
 
@@ -43,8 +38,6 @@ export function createNovelEditorCore(visit: EditorVisit) {
   })
   const known = createKnownDetails()
   let changes = 0
-  /** Tells whether the story has what the page did last: a server that lags behind doesn't know of it at once. */
-  let showsLastChange = anything
 
   const gate = computed(() => {
     const { isPublished, isReviewKnown, isInReview, isProgressKnown, chapterCount, wordCount } = standing
@@ -65,12 +58,7 @@ export function createNovelEditorCore(visit: EditorVisit) {
     const { metadataRevision: revision } = draft
     if (revision < story.revision) return
     const copy = detailsOf(draft)
-    if (work.loading === 'running') {
-      // Nobody has changed anything yet. What was read first was older.
-      story.details = copy
-      const { title, authorName, tags } = copy
-      updateNovelEditorDraft({ title, authorName, tags, serverVersion: revision })
-    } else if (known.isForeign(copy)) return void (story.hasConflict = true)
+    if (known.isForeign(copy)) return void (story.hasConflict = true)
     known.take(copy)
     story.revision = revision
   }
@@ -94,11 +82,8 @@ export function createNovelEditorCore(visit: EditorVisit) {
     /** For what is written or paid: it counts also when its creator was away for a moment. */
     captureStory: (): (() => boolean) => whileSame(captureSessionCurrency(), () => story.novelId),
 
-    /** Reads that are under way tell of the time before. `shows` tells whether a story has the change. */
-    noteChange(shows = anything): void {
-      changes += 1
-      showsLastChange = shows
-    },
+    /** Reads that are under way tell of the time before. */
+    noteChange: (): void => void (changes += 1),
 
     /**
      * The story as the server has it now, compared with what this page knows. Null when the page has changed it while it
@@ -106,14 +91,8 @@ export function createNovelEditorCore(visit: EditorVisit) {
      */
     async readStory(isCurrent: () => boolean): Promise<NovelResult<NovelRecord> | null> {
       const before = changes
-      const isWanted = (): boolean => isCurrent() && before === changes
-      const isNewest: Shows = (read) => read.draft.metadataRevision >= story.revision && showsLastChange(read)
-      const record = await readUntil(
-        () => fetchNovelRecord(story.novelId, { mayBeOlder: showsLastChange !== anything }),
-        (answer) => !answer.ok || !isWanted() || isNewest(answer.data),
-      )
-      if (!isWanted()) return null
-      showsLastChange = anything
+      const record = await fetchNovelRecord(story.novelId)
+      if (!isCurrent() || before !== changes) return null
       if (record.ok) takeCopy(record.data.draft)
       return record
     },

@@ -4,13 +4,14 @@ import { getAccountState } from '@/features/account/account-state'
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { normalizeCoverSource } from '@/lib/cover-credit'
 import { httpUrlOrNull } from '@/lib/http-url'
+import { readUntil } from '@/lib/read-until'
 import { settleWithin } from '@/lib/settle-within'
 import { showToast } from '@/platform/messages'
 import { preloadPicture } from '@/platform/preload-picture'
 import { randomBase36 } from '@/platform/random'
 import type { NovelDraft } from '../../stories/novel/novel-draft'
 import { COVER_FOUND, COVER_UNREADABLE, coverFoundBefore, createCoverDrawing } from '../covers/cover-drawing'
-import { capturePendingCover, readCoverPending, type CoverPendingScope } from '../covers/cover-pending'
+import { readCoverPending, type CoverPendingScope } from '../covers/cover-pending'
 import type { CoverOperationFailure } from '../covers/cover-records'
 import { settlePendingCover } from '../covers/cover-recovery'
 import { generateWorkCover, type GenerateCoverOrder } from '../covers/generate-work-cover'
@@ -112,12 +113,11 @@ export function createNovelEditorCover(
 
   /** An earlier generation whose answer was lost is looked for first. Gives whether the action may go on. */
   async function resolvePendingCover(action?: string): Promise<boolean> {
-    const isThere = capturePendingCover(scope())
     let mayGoOn = false
     await run('generating', async (isCurrent) => {
       const settled = await settlePendingCover(scope(), { forCover: !action, isCurrent })
       const { state, message, cancelled } = settled.recovery
-      if (state === 'succeeded') noteChange(({ draft }) => isThere(draft))
+      if (state === 'succeeded') noteChange()
       const hasEnded = state === 'succeeded' || state === 'failed'
       if (!isCurrent() || cancelled) return ''
       if ((hasEnded || isOutdated) && !(await refreshCoverResult(isCurrent))) return COVER_UNREADABLE
@@ -132,7 +132,7 @@ export function createNovelEditorCover(
     run('uploading', async (isCurrent) => {
       const previousCoverMediaId = cover.mediaId
       const result = await uploadWorkCover({ ...owner(), filePath, previousCoverMediaId })
-      noteChange(({ draft }) => !result.ok || (draft.coverMediaId ?? '') !== previousCoverMediaId)
+      noteChange()
       if (!isCurrent()) return ''
       if (result.ok) {
         const { mediaId } = result.data
@@ -154,8 +154,8 @@ export function createNovelEditorCover(
     isAwaited: () => cover.isAwaited,
     setAwaited: (isAwaited) => void (cover.isAwaited = isAwaited),
     unreadableText: COVER_UNREADABLE,
-    read(isThere) {
-      noteChange(({ draft }) => isThere(draft))
+    read() {
+      noteChange()
       return refreshCoverResult(visit.capture())
     },
   })
@@ -176,7 +176,7 @@ export function createNovelEditorCover(
         }),
       )
       .catch(() => null)
-    noteChange(({ draft }) => !drawn?.result.ok || drawn.isThere(draft))
+    noteChange()
     if (!drawn) return '未开始生成封面，请检查浏览器存储设置后重试'
     const { result, failure } = drawn
     if (failure?.outcomeUnknown && isCurrent()) {
@@ -200,15 +200,18 @@ export function createNovelEditorCover(
     if (!candidateMediaId) return
     await run('deciding', async (isCurrent) => {
       const result = await send({ ...owner(), candidateMediaId })
-      const mayBeDone = result.ok || mapCoverGenerationFailure({ ...result, code: result.serverCode }).outcomeUnknown
-      noteChange(({ draft }) => !mayBeDone || draft.coverCandidateMediaId !== candidateMediaId)
+      const isLost = !result.ok && mapCoverGenerationFailure({ ...result, code: result.serverCode }).outcomeUnknown
+      noteChange()
       if (!isCurrent()) return ''
       if (result.ok) {
         Object.assign(cover, { ...NO_CANDIDATE, lastAction })
         showToast({ text: done })
       }
-      // Also after a failure: only the answer may have been lost.
-      const isRead = await refreshCoverResult(isCurrent)
+      // Also after a failure: only the answer may have been lost, and the server still be at work.
+      const isRead = await readUntil(
+        () => refreshCoverResult(isCurrent),
+        (hasCome) => !isLost || !hasCome || !isCurrent() || cover.candidateMediaId !== candidateMediaId,
+      )
       if (!isRead) return COVER_UNREADABLE
       if (result.ok) return ''
       if (cover.candidateMediaId === candidateMediaId) return failed

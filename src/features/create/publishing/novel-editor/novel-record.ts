@@ -1,6 +1,5 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import type { ReadOptions } from '@/api/request-types'
 import { decodeOrNull, textIfGiven } from '@/lib/decode'
 import { decodeNovelDraft, type NovelDraft } from '../../stories/novel/novel-draft'
 import { requestFailure, type NovelResult } from '../../stories/novel/novel-failure'
@@ -17,9 +16,9 @@ const submissionSchema = v.object({
   openSubmission: v.object({ state: v.picklist(['queued', 'claimed']), submissionId: textIfGiven }),
 })
 
-export async function fetchNovelRecord(novelId: string, reading?: ReadOptions): Promise<NovelResult<NovelRecord>> {
+export async function fetchNovelRecord(novelId: string): Promise<NovelResult<NovelRecord>> {
   try {
-    const { data } = await getConsumerApiClient().request(novelPath(novelId), reading)
+    const { data } = await getConsumerApiClient().request(novelPath(novelId))
     const draft = decodeNovelDraft(data, novelId)
     if (!draft.ok) return draft
     const submission = decodeOrNull(submissionSchema, data)?.openSubmission ?? null

@@ -12,7 +12,7 @@ import { fetchGenerationSource } from '../../stories/novel/novel-client'
 import type { GenerationSource } from '../../stories/novel/novel-records'
 import { createCoverDrawing } from '../covers/cover-drawing'
 import type { CoverGenerationFailure } from '../covers/cover-failures'
-import { capturePendingCover, type CoverPendingScope } from '../covers/cover-pending'
+import type { CoverPendingScope } from '../covers/cover-pending'
 import { settlePendingCover } from '../covers/cover-recovery'
 import { createCoverLock } from './cover-lock'
 import type { StoryInfoCore } from './story-info-core'
@@ -70,12 +70,11 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
   /** An earlier generation whose answer was lost is looked for first. Gives whether the action may go on. */
   async function settle(action?: string): Promise<boolean> {
     const isCurrent = core.capture()
-    const isThere = capturePendingCover(scope())
     const { mayGoOn, recovery } = await hold(isCurrent, () =>
       settlePendingCover(scope(), { forCover: !action, isCurrent }),
     )
     if (!isCurrent()) return false
-    if (recovery.state === 'succeeded') await drawing.show(isThere, action)
+    if (recovery.state === 'succeeded') await drawing.show(action)
     else if (!mayGoOn && !recovery.cancelled) core.notify(recovery.message)
     return mayGoOn
   }

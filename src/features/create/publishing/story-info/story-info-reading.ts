@@ -1,6 +1,5 @@
 import { shallowRef } from 'vue'
 import { rebaseFields } from '@/lib/rebase-fields'
-import { readUntil } from '@/lib/read-until'
 import { settleWithin } from '@/lib/settle-within'
 import { resolveCachedCoverSrc } from '@/platform/cover-file-cache'
 import type { StoryConfirmation } from '../../stories/inbox/story-inbox-records'
@@ -24,13 +23,6 @@ interface ReadingParts {
   onSynced(): void
 }
 
-type Shows = (draft: NovelDraft) => boolean
-const anything: Shows = () => true
-interface SyncOptions {
-  keepsUnconfirmedSave?: boolean
-  shows?: Shows
-}
-
 const CHANGED_ELSEWHERE = '故事资料已在其他位置更新，你的修改已保留，请核对后保存'
 const GONE_STATUSES = [401, 403, 404, 410]
 const GONE_CODES = ['unauthenticated', 'unauthorized', 'forbidden', 'not_found', 'asset_not_found', 'asset_mismatch']
@@ -48,13 +40,9 @@ export function createStoryInfoReading(core: StoryInfoCore, { api, onDropped, on
   /** A write has met a newer revision, which has to be here before the next one. */
   let isBehind = false
 
-  async function read(shows = anything) {
+  async function read() {
     const { assetId } = route
-    const isNews = (answer: Awaited<ReturnType<typeof fetchNovelDraft>>): boolean => !answer.ok || shows(answer.data)
-    const [confirmation, draft] = await Promise.all([
-      api.getConfirmation(assetId),
-      readUntil(() => fetchNovelDraft(assetId, { mayBeOlder: shows !== anything }), isNews),
-    ])
+    const [confirmation, draft] = await Promise.all([api.getConfirmation(assetId), fetchNovelDraft(assetId)])
     const isDelisted = !confirmation.ok && confirmation.code === 'release_delisted'
     const isOpen = confirmation.ok ? confirmation.data.state === 'confirmed' : !isDelisted && !isGone(confirmation)
     return {
@@ -123,13 +111,13 @@ export function createStoryInfoReading(core: StoryInfoCore, { api, onDropped, on
 
   /**
    * Takes over what was changed elsewhere. Where the creator has changed the same field, theirs stays, and they are told.
-   * Gives whether the page now starts from the server's newest revision. `shows`: whether the story has what was done to it.
+   * Gives whether the page now starts from the server's newest revision.
    */
-  async function sync({ keepsUnconfirmedSave = false, shows = anything }: SyncOptions = {}): Promise<boolean> {
+  async function sync({ keepsUnconfirmedSave = false } = {}): Promise<boolean> {
     const isCurrent = core.capture()
     const { writes, unconfirmedSave } = core
     const { revision } = state
-    const story = await read((now) => !isCurrent() || (now.metadataRevision >= revision && shows(now)))
+    const story = await read()
     if (!isCurrent() || !state.saved) return false
     const { confirmation, draft, coverUrl } = story
     if (!story.isEditable) {
@@ -163,9 +151,9 @@ export function createStoryInfoReading(core: StoryInfoCore, { api, onDropped, on
     sync,
     takeReview,
     /** After a write that has met a newer revision. */
-    catchUp(shows?: Shows): Promise<boolean> {
+    catchUp(): Promise<boolean> {
       isBehind = true
-      return sync({ shows })
+      return sync()
     },
     /** Every write asks this first. */
     async isUpToDate(): Promise<boolean> {

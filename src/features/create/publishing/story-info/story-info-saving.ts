@@ -1,6 +1,5 @@
 import { isOutcomeUnknown } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { readUntil } from '@/lib/read-until'
 import { showToast } from '@/platform/messages'
 import type { StoryInboxResult } from '../../stories/inbox/inbox-failure'
 import type { StoryConfirmation } from '../../stories/inbox/story-inbox-records'
@@ -99,10 +98,7 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
   /** What the server holds must be what the creator sees. */
   async function sendForReview(isSameStory: () => boolean): Promise<void> {
     const isSameVisit = core.capture()
-    const draft = await readUntil(
-      () => fetchNovelDraft(route.assetId, { mayBeOlder: true }),
-      (answer) => !answer.ok || answer.data.metadataRevision >= state.revision,
-    )
+    const draft = await fetchNovelDraft(route.assetId)
     if (!isSameStory()) return
     if (!draft.ok) return core.notify('暂时无法同步，请稍后重试')
     if (!areSame({ ...draft.data, intro: '' }, { ...state.form, intro: '' })) return void (await reading.catchUp())

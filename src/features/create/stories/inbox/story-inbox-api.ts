@@ -1,5 +1,4 @@
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/read-after-change'
 import type { ApiRequestOptions, RequestClient } from '@/api/request-client'
 import { uploadInSession } from '@/api/uploads/send-in-session'
 import { isObjectRecord } from '@/lib/object-record'
@@ -10,7 +9,6 @@ import { COVER_QUOTE_TIMEOUT_MS } from '../../publishing/covers/cover-failures'
 import { mapCoverGenerationFailure } from '../../publishing/covers/map-cover-generation-failure'
 import { novelPath } from '../../publishing/novel-editor/novel-record'
 import { draftSequenceBody } from '../draft-requests'
-import { hasLastStoryChange, noteStoryChange } from '../novel/last-story-change'
 import { decodeCoverCandidate, decodeCreationTask, decodeInboxPage, decodeStoryConfirmation } from './inbox-decode'
 import { storyInboxFailure, unreadable, type StoryInboxFailure, type StoryInboxResult } from './inbox-failure'
 import type { CoverCandidate, CreationTask, StoryConfirmation, StoryInboxSnapshot } from './story-inbox-records'
@@ -73,37 +71,14 @@ export function createStoryInboxApi(client: Pick<RequestClient, 'request'> = get
     }
   }
 
-  /** A read that follows a change of a story. */
-  const askAnew = <T>(
-    path: string,
-    decode: (answer: unknown) => StoryInboxResult<T>,
-    knowsOfIt: (data: T) => boolean,
-  ): Promise<StoryInboxResult<T>> =>
-    readAfterChange(
-      path,
-      (reading) => ask(path, decode, reading),
-      (answer) => answer.ok && knowsOfIt(answer.data),
-    )
-
-  async function change(
-    path: string,
-    assetId: string,
-    order: { method: string; headers: Record<string, string>; body: object },
-  ) {
-    const answer = await ask(path, (data) => decodeStoryConfirmation(data, assetId), order)
-    if (answer.ok) noteStoryChange(answer.data)
-    return answer
-  }
+  /** The story with this id, read or changed. */
+  const askForStory = (assetId: string, part: string, order?: Parameters<typeof ask>[2]) =>
+    ask(`${novelPath(assetId)}/${part}`, (answer) => decodeStoryConfirmation(answer, assetId), order)
 
   return {
     getInbox: ({ limit = 20, cursor }: { limit?: number; cursor?: string | null } = {}): Promise<
       StoryInboxResult<StoryInboxSnapshot>
-    > =>
-      askAnew(withQuery('/api/v1/creation/story-inbox', { limit, cursor }), decodeInboxPage, ({ items }) =>
-        hasLastStoryChange(
-          items.flatMap((item) => (item.kind === 'story' ? { ...item, state: item.confirmationState } : [])),
-        ),
-      ),
+    > => ask(withQuery('/api/v1/creation/story-inbox', { limit, cursor }), decodeInboxPage),
 
     async readCreationTask(creationTaskId: string): Promise<StoryInboxResult<CreationTask>> {
       if (!creationTaskId.trim()) return unreadable('创作任务标识无效')
@@ -123,20 +98,19 @@ export function createStoryInboxApi(client: Pick<RequestClient, 'request'> = get
 
     async getConfirmation(assetId: string): Promise<StoryInboxResult<StoryConfirmation>> {
       if (!assetId.trim()) return { ok: false, kind: 'unknown', code: 'asset_not_found', message: '故事标识无效' }
-      const decodeOwn = (answer: unknown) => decodeStoryConfirmation(answer, assetId)
-      return askAnew(`${novelPath(assetId)}/confirmation`, decodeOwn, (story) => hasLastStoryChange([story]))
+      return askForStory(assetId, 'confirmation')
     },
 
     /** Adopts a draft. */
     confirm: (order: ConfirmOrder): Promise<StoryInboxResult<StoryConfirmation>> =>
-      change(`${novelPath(order.assetId)}/confirmation`, order.assetId, {
+      askForStory(order.assetId, 'confirmation', {
         method: 'POST',
         headers: keyHeader(order, 'story-confirm'),
         body: draftSequenceBody(order.expectedDraftSequence),
       }),
 
     saveInfo: (order: SaveInfoOrder): Promise<StoryInboxResult<StoryConfirmation>> =>
-      change(`${novelPath(order.assetId)}/story-info`, order.assetId, {
+      askForStory(order.assetId, 'story-info', {
         method: 'PATCH',
         headers: keyHeader(order, 'story-info'),
         body: { ...order.values, expectedRevision: order.expectedRevision },
@@ -204,10 +178,8 @@ function readUploadAnswer(status: number, body: string): StoryInboxResult<CoverC
   return storyInboxFailure({ ...error, status }, '候选封面上传失败')
 }
 
-/** Gives the reply's data, and throws what the client throws. */
-export async function submitStoryForReview(assetId: string, expectedDraftSequence: number): Promise<unknown> {
+/** Throws what the client throws. */
+export async function submitStoryForReview(assetId: string, expectedDraftSequence: number): Promise<void> {
   const body = JSON.stringify(draftSequenceBody(expectedDraftSequence))
-  const { data } = await getConsumerApiClient().request(`${novelPath(assetId)}/submit`, { method: 'POST', body })
-  noteStoryChange({ assetId, reviewState: 'reviewing' })
-  return data
+  await getConsumerApiClient().request(`${novelPath(assetId)}/submit`, { method: 'POST', body })
 }

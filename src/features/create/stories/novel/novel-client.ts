@@ -1,10 +1,8 @@
 import type * as v from 'valibot'
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/read-after-change'
-import type { ApiRequestOptions, ReadOptions } from '@/api/request-types'
+import type { ApiRequestOptions } from '@/api/request-types'
 import { decodeOrNull } from '@/lib/decode'
-import { hasLastStoryChange } from './last-story-change'
 import { decodeNovelDraft, type NovelDraft } from './novel-draft'
 import { novelFailure, requestFailure, type NovelResult } from './novel-failure'
 import {
@@ -62,14 +60,11 @@ export async function fetchNovelMeta({ novelId, visualSeed }: NovelQuery = {}): 
 export const fetchNovelPublication = (novelId: string): Promise<NovelResult<NovelPublication>> =>
   fetchNovel(novelPath(novelId, '/publication'), novelPublicationSchema, ['故事发布状态不可用', 'publication_failed'])
 
-export async function fetchNovelDraft(novelId: string, options: ReadOptions = {}): Promise<NovelResult<NovelDraft>> {
+export async function fetchNovelDraft(novelId: string): Promise<NovelResult<NovelDraft>> {
   const assetId = novelId.trim()
   if (!assetId) return novelFailure('asset_not_found', 'asset_not_found')
   try {
-    const path = novelPath(assetId, '')
-    const read = async (reading: ReadOptions) => decodeNovelDraft(await fetchData(path, reading), assetId)
-    if (options.mayBeOlder) return await read(options)
-    return await readAfterChange(path, read, (draft) => draft.ok && hasLastStoryChange([{ ...draft.data, assetId }]))
+    return decodeNovelDraft(await fetchData(novelPath(assetId, '')), assetId)
   } catch (error) {
     const status = failureFacts(error).status
     return { ...requestFailure(error, 'draft_failed'), ...(status !== undefined && { status }) }

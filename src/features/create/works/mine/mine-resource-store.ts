@@ -23,8 +23,6 @@ export function createMineResourceStore(options: MineResourceStoreOptions) {
   const { accountId, cache, load, validate, now = Date.now } = options
   const queries = createQueryCache<unknown>({ unusedMs: Infinity })
   const copies = createMineResourceCopies(cache, accountId, isCurrent)
-  /** As the server has told it, without what was changed here since. */
-  const lastRead = new Map<MineResourceKind, unknown>()
   const adoptions = new Map<MineResourceKind, Promise<void>>()
   /** Grows whenever what is under way for a kind has become useless. */
   const epochs = new Map<MineResourceKind, number>()
@@ -58,29 +56,13 @@ export function createMineResourceStore(options: MineResourceStoreOptions) {
     if (isYoung && validate(kind, copy.data)) queries.write(kind, copy.data, copy.updatedAt)
   }
 
-  async function loadAll(kind: MineResourceKind, signal: AbortSignal, mayBeOlder?: boolean) {
+  async function fetchAnew(kind: MineResourceKind, signal: AbortSignal): Promise<unknown> {
     const data =
       kind === 'novels'
-        ? await readPages(dataOf('novels')?.cursors.length ?? 0, (cursor) => load('novels', signal, cursor, mayBeOlder))
-        : await load(kind, signal, undefined, mayBeOlder)
+        ? await readPages(dataOf('novels')?.cursors.length ?? 0, (cursor) => load('novels', signal, cursor))
+        : await load(kind, signal)
     // An answer that was given up may be outdated: it must not be kept on the phone either.
     if (!isCurrent() || signal.aborted) throw new Error('会话已结束')
-    return data
-  }
-
-  /** Right after a change, an answer that brings news is shown at once. It may not be all: the last one comes a second later. */
-  async function showNews(kind: MineResourceKind, signal: AbortSignal): Promise<void> {
-    const before = lastRead.get(kind) ?? dataOf(kind)
-    const data = await loadAll(kind, signal, true)
-    if (before && keepUnchanged(before, data) === before) return
-    lastRead.set(kind, data)
-    queries.write(kind, keep(kind, data))
-  }
-
-  async function fetchAnew(kind: MineResourceKind, signal: AbortSignal): Promise<unknown> {
-    if (options.isLagging?.(kind)) await showNews(kind, signal).catch(() => undefined)
-    const data = await loadAll(kind, signal)
-    lastRead.set(kind, data)
     return keep(kind, data)
   }
 

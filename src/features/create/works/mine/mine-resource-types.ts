@@ -10,15 +10,8 @@ export interface MineResourceState<Data> {
 
 /** Where the cache gets everything from. */
 export interface MineResourceSource {
-  /** Throws when it fails. With `mayBeOlder` it doesn't wait until the servers agree on what was just changed. */
-  load<Kind extends MineResourceKind>(
-    kind: Kind,
-    signal: AbortSignal,
-    cursor?: string,
-    mayBeOlder?: boolean,
-  ): Promise<MineResources[Kind]>
-  /** Whether the servers may not know yet of a change of these. */
-  isLagging?(kind: MineResourceKind): boolean
+  /** Throws when it fails. */
+  load<Kind extends MineResourceKind>(kind: Kind, signal: AbortSignal, cursor?: string): Promise<MineResources[Kind]>
   /** Whether one of the named works has moved on since its list was read. Throws when it fails. */
   checkStatuses<Tab extends WorksTab>(
     tab: Tab,

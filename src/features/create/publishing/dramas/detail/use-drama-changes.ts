@@ -2,6 +2,7 @@ import { readonly, ref } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import type { PageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { readUntil } from '@/lib/read-until'
 import { showModal, showToast } from '@/platform/messages'
 import { onHide } from '@/platform/page-host'
 import type { DramaResult } from '../drama-failures'
@@ -62,6 +63,13 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
     }
   }
 
+  /** Shows what became of a change. When its answer was lost, the server may still be at work. */
+  const look = (result: DramaResult<unknown>, isDone: (drama: DramaWorkDetail) => boolean): Promise<void> =>
+    readUntil(owned.load, () => {
+      const isLost = !result.ok && result.outcomeUnknown
+      return !isLost || !owned.drama.value || isDone(owned.drama.value)
+    })
+
   /** At an instant, or at once when there is none. */
   async function publish(publishAt: string | null): Promise<void> {
     const drama = owned.drama.value
@@ -79,7 +87,7 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
       const done = publishAt ? '已设置定时发布' : '已正式发布'
       if (result.ok && isCurrent()) showToast({ text: done })
       // Also after a refusal: the drama may have changed long ago.
-      await owned.load(mayHaveHappened(result) ? { shows: showsPublication } : {})
+      await look(result, showsPublication)
       if (result.ok || result.outcomeUnknown || !isCurrent()) return
       // Unless another phone has planned for tomorrow what was to be published now.
       const now = owned.drama.value
@@ -111,7 +119,7 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
       if (!result.ok && !result.outcomeUnknown) clearPendingDramaOperation(scope)
       if (!isSamePerson()) return
       const shows = (now: DramaWorkDetail): boolean => hasPublication(now) && hasHappened(now, releaseId)
-      await owned.load(mayHaveHappened(result) ? { shows } : {})
+      await look(result, shows)
       if (!isCurrent()) return
       const now = owned.drama.value
       const isDone = now !== null && shows(now)
@@ -130,10 +138,6 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
 
 const isOnline = ({ publication, publishedReleaseId }: DramaWorkDetail): boolean =>
   Boolean(publication?.online ?? publishedReleaseId)
-
-/** Phones send a request again by themselves when its connection breaks. The second one is refused because of the first. */
-const mayHaveHappened = (result: DramaResult<unknown>): boolean =>
-  result.ok || result.outcomeUnknown === true || result.kind === 'conflict'
 
 const hasPublication = (drama: object | null): drama is PublishedDrama =>
   drama !== null && 'publication' in drama && drama.publication !== undefined

@@ -2,17 +2,10 @@ import { readonly, ref, shallowRef, type Ref } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import type { PageVisit } from '@/features/account/page-visit'
 import { createLatestRequestRunner } from '@/lib/latest-request'
-import { readUntil } from '@/lib/read-until'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { dramaPublishStatus } from '../drama-publish-status'
 import { fetchOwnedDrama } from '../drama-service'
 import { hasPendingDramaOperation, settlePendingDramaOperation, type PendingScope } from '../pending-drama-operation'
-
-interface LoadOptions {
-  isForced?: boolean
-  shows?: (drama: DramaWorkDetail) => boolean
-}
-const anything = (): boolean => true
 
 export type OwnedDrama = ReturnType<typeof useOwnedDrama>
 
@@ -42,18 +35,13 @@ export function useOwnedDrama(dramaId: Readonly<Ref<string>>, visit: PageVisit) 
     isPending.value = false
   }
 
-  /** `isForced`: its owner wants to know. `shows`: whether it has what was just done to it. */
-  async function load({ isForced = false, shows = anything }: LoadOptions = {}): Promise<void> {
+  /** `isForced`: its owner wants to know. */
+  async function load({ isForced = false } = {}): Promise<void> {
     if (!dramaId.value) return
     const isVisit = visit.capture()
     lookForPending()
     isLoading.value = true
-    const { current, value: read } = await requests.run(() =>
-      readUntil(
-        () => fetchOwnedDrama(dramaId.value, { mayBeOlder: shows !== anything }),
-        (answer) => !answer.ok || !isVisit() || shows(answer.data),
-      ),
-    )
+    const { current, value: read } = await requests.run(() => fetchOwnedDrama(dramaId.value))
     if (!current || !isVisit()) return
     isLoading.value = false
     if (read.ok) {

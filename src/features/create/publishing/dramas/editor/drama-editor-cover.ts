@@ -1,13 +1,12 @@
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { randomBase36 } from '@/platform/random'
 import { COVER_FOUND, COVER_UNREADABLE, createCoverDrawing } from '../../covers/cover-drawing'
-import { capturePendingCover, readCoverPending } from '../../covers/cover-pending'
+import { readCoverPending } from '../../covers/cover-pending'
 import type { CoverOperationFailure, CoverOperationResult } from '../../covers/cover-records'
 import { settlePendingCover, type CoverRecoveryResult } from '../../covers/cover-recovery'
 import { generateWorkCover, type GenerateCoverOrder } from '../../covers/generate-work-cover'
 import { mapCoverGenerationFailure } from '../../covers/map-cover-generation-failure'
 import { confirmWorkCover, discardWorkCover, uploadWorkCover } from '../../covers/work-cover'
-import type { DramaWorkDetail } from '../../../works/work-lists'
 import type { DramaEditorCore } from './drama-editor-core'
 import type { EditorReading } from './editor-reading'
 
@@ -92,12 +91,11 @@ export function createDramaEditorCover(
   async function settle(action?: string): Promise<boolean> {
     if (!isChangeOpen && !hasOpenGeneration()) return true
     const isCurrent = core.capture()
-    const isThere = capturePendingCover(core.coverScope())
     return hold(async () => {
       const { mayGoOn, recovery } = await settlePendingCover(core.coverScope(), { forCover: !action, isCurrent })
       if (!isCurrent() || recovery.cancelled) return false
       if (mayGoOn && !isChangeOpen) return true
-      const isRead = await reading.refresh(recovery.state === 'succeeded' ? isThere : undefined)
+      const isRead = await reading.refresh()
       if (!isCurrent()) return false
       isChangeOpen &&= !isRead
       if (!isRead) core.notify('封面资料暂时无法刷新，请稍后再次点击操作按钮核对')
@@ -109,13 +107,12 @@ export function createDramaEditorCover(
   async function change(
     kind: keyof typeof CHANGES,
     send: () => Promise<CoverOperationResult<unknown> | { ok: true }>,
-    isThere: (drama: DramaWorkDetail) => boolean,
   ): Promise<void> {
     const isCurrent = core.capture()
     await hold(async () => {
       const result = await send()
       if (!isCurrent()) return
-      if (result.ok) await showLatest(isThere)
+      if (result.ok) await showLatest()
       else core.notify(explain(kind, result))
     })
   }
@@ -128,10 +125,9 @@ export function createDramaEditorCover(
     return action === 'upload' ? CHANGES[kind].refused : message
   }
 
-  /** `isThere`: whether the drama, as it is read, shows what was done to its cover. */
-  async function showLatest(isThere: (drama: DramaWorkDetail) => boolean): Promise<void> {
+  async function showLatest(): Promise<void> {
     const isCurrent = core.capture()
-    if ((await reading.refresh(isThere)) || !isCurrent()) return
+    if ((await reading.refresh()) || !isCurrent()) return
     isChangeOpen = true
     core.notify('封面资料暂时无法刷新，请稍后再次点击操作按钮核对')
   }
@@ -143,9 +139,9 @@ export function createDramaEditorCover(
     isAwaited: () => state.isCoverAwaited,
     setAwaited: (isAwaited) => void (state.isCoverAwaited = isAwaited),
     unreadableText: COVER_UNREADABLE,
-    async read(isThere) {
+    async read() {
       const isCurrent = core.capture()
-      const isRead = await reading.refresh(isThere)
+      const isRead = await reading.refresh()
       if (isCurrent()) isChangeOpen ||= !isRead
       return isRead
     },
@@ -156,7 +152,7 @@ export function createDramaEditorCover(
     const idempotencyKey = `drama-cover-generate-${Date.now().toString(36)}-${randomBase36(8)}`
     const { coverCandidateMediaId, coverMediaId } = state.drama ?? {}
     const baselines = { baselineCandidateId: coverCandidateMediaId ?? '', baselineMediaId: coverMediaId ?? '' }
-    const { result, failure, isThere } = await drawing.request(idempotencyKey, baselines, (note) =>
+    const { result, failure } = await drawing.request(idempotencyKey, baselines, (note) =>
       generateWorkCover({
         ...drama,
         askForPoints,
@@ -168,7 +164,7 @@ export function createDramaEditorCover(
       }),
     )
     if (!isCurrent()) return
-    if (result.ok) await showLatest(isThere)
+    if (result.ok) await showLatest()
     else if (failure?.outcomeUnknown) void drawing.follow(GENERATION_OPEN)
     else core.notify(NOT_SENT[result.serverCode ?? ''] ?? failure?.message ?? '')
   }
@@ -181,11 +177,7 @@ export function createDramaEditorCover(
     const candidateMediaId = state.drama?.coverCandidateMediaId
     if (!candidateMediaId) return
     const order = { ...drama, candidateMediaId }
-    await change(
-      kind,
-      () => (kind === 'confirm' ? confirmWorkCover(order) : discardWorkCover(order)),
-      (now) => now.coverCandidateMediaId !== candidateMediaId,
-    )
+    await change(kind, () => (kind === 'confirm' ? confirmWorkCover(order) : discardWorkCover(order)))
   }
 
   return {
@@ -198,11 +190,7 @@ export function createDramaEditorCover(
         success(filePath) {
           const previousCoverMediaId = state.drama?.coverMediaId
           if (isCurrent() && core.canChange()) {
-            void change(
-              'upload',
-              () => uploadWorkCover({ ...drama, filePath, previousCoverMediaId }),
-              (now) => now.coverMediaId !== previousCoverMediaId,
-            )
+            void change('upload', () => uploadWorkCover({ ...drama, filePath, previousCoverMediaId }))
           }
         },
         fail({ errMsg, userMessage }) {

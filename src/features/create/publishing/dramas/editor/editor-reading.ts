@@ -14,9 +14,6 @@ export type EditorReading = ReturnType<typeof createEditorReading>
 
 const DETAILS = ['draftTitle', 'draftDescription', 'visibility', 'releasePreset'] as const
 
-type Shows = (drama: DramaWorkDetail) => boolean
-const anything: Shows = () => true
-
 /** Reads the drama, and knows whether what is typed still fits it. */
 export function createEditorReading(core: DramaEditorCore) {
   const { state } = core
@@ -35,12 +32,11 @@ export function createEditorReading(core: DramaEditorCore) {
   const isOutdated = (drama: DramaWorkDetail): boolean =>
     state.drama !== null && drama.metadataRevision < state.drama.metadataRevision
 
-  /** `shows`: whether it has what was just done to it. */
-  async function read(shows: Shows): Promise<DramaWorkDetail | null> {
+  async function read(): Promise<DramaWorkDetail | null> {
     const isCurrent = core.capture()
     const result = await readUntil(
-      () => fetchOwnedDrama(core.assetId, { mayBeOlder: shows !== anything }),
-      (answer) => !answer.ok || !isCurrent() || (!isOutdated(answer.data) && shows(answer.data)),
+      () => fetchOwnedDrama(core.assetId),
+      (answer) => !answer.ok || !isCurrent() || !isOutdated(answer.data),
     )
     if (!isCurrent()) return null
     if (result.ok) return isOutdated(result.data) ? null : result.data
@@ -57,8 +53,8 @@ export function createEditorReading(core: DramaEditorCore) {
   }
 
   /** With the names that the server has. False when it can't be read. */
-  async function adoptLatest(shows: Shows = anything): Promise<boolean> {
-    const drama = await read(shows)
+  async function adoptLatest(): Promise<boolean> {
+    const drama = await read()
     if (!drama) return false
     adopt(drama)
     settle(drama)
@@ -66,8 +62,8 @@ export function createEditorReading(core: DramaEditorCore) {
   }
 
   /** Leaves alone what is typed. False when the drama can't be read. */
-  async function refresh(shows: Shows = anything): Promise<boolean> {
-    const drama = await read(shows)
+  async function refresh(): Promise<boolean> {
+    const drama = await read()
     if (!drama) return false
     const known = state.drama
     const hasChanged = known !== null && DETAILS.some((name) => known[name] !== drama[name])

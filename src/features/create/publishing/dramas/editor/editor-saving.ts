@@ -1,3 +1,4 @@
+import { readUntil } from '@/lib/read-until'
 import { hasPublicationHistory } from '../../../works/work-item'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { releasePresetNeedsReview, releasePresetVisibility, resolveReleasePreset } from '../../release-presets'
@@ -52,7 +53,7 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
     if (!isOpen) clearPendingDramaOperation(scope)
     if (!isCurrent()) return { outcome: 'failed' }
     if (result.ok) return { outcome: 'done', data: result.data }
-    if (isOpen && (await look(isSeenIn))) return { outcome: 'found' }
+    if (isOpen && (await look(isSeenIn, isRefused))) return { outcome: 'found' }
     if (!isCurrent()) return { outcome: 'failed' }
     if (isRefused) {
       clearPendingDramaOperation(scope)
@@ -63,12 +64,16 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
     return { outcome: 'failed' }
   }
 
-  /** Reads the drama again, and gives whether the change is there. */
-  async function look(isSeenIn: Change<unknown>['isSeenIn']): Promise<boolean> {
+  /** Reads the drama again, and gives whether the change is there. When its answer was lost, the server may still be at work. */
+  async function look(isSeenIn: Change<unknown>['isSeenIn'], isRefused: boolean): Promise<boolean> {
     state.isUnconfirmed = true
     const revision = state.drama?.metadataRevision
-    const isRead = await reading.refresh((now) => isSeenIn(now) || now.metadataRevision !== revision)
-    return isRead && !state.isUnconfirmed && !state.hasConflict && state.drama !== null && isSeenIn(state.drama)
+    const isSeen = (): boolean => state.drama !== null && isSeenIn(state.drama)
+    const isRead = await readUntil(
+      reading.refresh,
+      (hasCome) => isRefused || !hasCome || isSeen() || state.drama?.metadataRevision !== revision,
+    )
+    return isRead && !state.isUnconfirmed && !state.hasConflict && isSeen()
   }
 
   /** True when the server has what is typed. */
@@ -98,7 +103,7 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
       metadataRevision: Math.max(sent.data, state.drama?.metadataRevision ?? 0),
     }
     // What may be done with a published drama depends on what was changed.
-    if (!wasPublished || (await reading.refresh(isSeenIn))) return true
+    if (!wasPublished || (await reading.refresh())) return true
     state.isUnconfirmed = true
     core.notify('资料已保存，但状态待确认，请刷新详情核对')
     return false
@@ -126,7 +131,7 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
       isSeenIn,
     })
     if (sent.outcome === 'failed') return
-    const isRead = await reading.adoptLatest(isSeenIn)
+    const isRead = await reading.adoptLatest()
     if (!isCurrent()) return
     state.isUnconfirmed ||= !isRead
     const submissionId = sent.outcome === 'done' ? sent.data.submissionId : null
