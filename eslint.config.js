@@ -95,7 +95,7 @@ const unkept = {
     `VElement[rawName=/^(${LONG_TEXTS.join('|')})$/]`,
     'VElement[rawName="CountedTextField"] VAttribute[key.name="long"]',
   ].join(', '),
-  message: 'Keep what is written here until it is sent (useKeptText), and add the file to KEPT.',
+  message: 'Keep what is written here until it is sent (keptText), and add the file to KEPT.',
 }
 const KEPT = [
   // What they hold is kept by whoever calls them.

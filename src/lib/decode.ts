@@ -37,6 +37,13 @@ export function readableEntries<Schema extends v.GenericSchema>(schema: Schema) 
 export const listOrEmpty = <Schema extends v.GenericSchema>(entry: Schema) =>
   v.fallback(v.optional(readableEntries(entry), []), [])
 
+/** One of these words. A newer server may say another one: that is read as `other`. */
+export const wordOr = <const Word extends string, Other>(words: readonly Word[], other: Other) =>
+  v.pipe(
+    v.string(),
+    v.transform((word): Word | Other => words.find((known) => known === word) ?? other),
+  )
+
 /** A whole number that is exact. */
 export const wholeNumberFrom = (least: number) => v.pipe(v.number(), v.safeInteger(), v.minValue(least))
 export const wholeNumber = wholeNumberFrom(0)

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { copies } from '@/api/own-changes'
 import { fetchCastInvitation, listMyCastInvitations, respondToCastInvitation } from '@/features/cast/invitations'
-import { createCommentSender } from '@/features/consume/comments/comment-sender'
+import { commentDraft } from '@/features/consume/comments/comment-draft'
+import { sendComment } from '@/features/consume/comments/comment-sender'
 import { listComments, postComment } from '@/features/consume/comments/comment-service'
 import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
 import { createStoryInboxApi } from '@/features/create/stories/inbox/story-inbox-api'
@@ -56,7 +57,13 @@ const DEEDS: readonly [string, as: string, Deed][] = [
       const comment = { releaseId: 'r1', kind: 'basic', body: '好看' } as const
       // The samples are made when somebody looks.
       await listComments('r1')
-      const sent = await createCommentSender()(comment)
+      const sent = await sendComment(
+        commentDraft(
+          () => 'r1',
+          () => '',
+        ),
+        comment,
+      )
       return async () => {
         const page = await listComments('r1', { kind: 'basic', rootOnly: true })
         return page.ok && sent.ok && page.data.items.some(({ commentId }) => commentId === sent.commentId)

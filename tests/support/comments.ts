@@ -12,8 +12,8 @@ export interface CommentCall {
   body: Record<string, unknown>
 }
 
-/** What the server answers: data, a refusal's code, or a broken connection. */
-export type CommentReply = { data: unknown } | { error: string } | 'lost'
+/** What the server answers: data, a failure's code, or a broken connection. */
+export type CommentReply = { data: unknown } | { error: string; status?: number } | 'lost'
 
 export const sampleComment = (commentId: string, changes: object = {}) => ({
   commentId,
@@ -40,9 +40,9 @@ export function openCommentServer(answer: (call: CommentCall) => CommentReply | 
     calls.push(call)
     const reply = await server.answer(call)
     if (reply === 'lost') throw new TypeError('Failed to fetch')
-    const isRefused = 'error' in reply
-    const content = isRefused ? { error: { code: reply.error, message: reply.error } } : reply
-    return new Response(JSON.stringify(content), { status: isRefused ? 400 : 200 })
+    if ('data' in reply) return new Response(JSON.stringify(reply))
+    const { error, status = 400 } = reply
+    return new Response(JSON.stringify({ error: { code: error, message: error } }), { status })
   })
   return server
 }

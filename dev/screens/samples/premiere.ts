@@ -35,7 +35,7 @@ const live = {
 
 const comments = {
   visible: true,
-  draftOpen: true,
+  draft: '',
   active: true,
   rows: flights.map((body, index) => ({
     id: `c${index}`,

@@ -6,8 +6,7 @@ import { nextTick, ref } from 'vue'
 import { openOwnPhone, type OwnPhone } from '../../../tests/support/own-phone'
 import { getAccountState } from './account-state'
 import { createKeptChanges } from './kept-changes'
-import { createKeptWords, forgetOldWords } from './kept-words'
-import { useKeptText } from './use-kept-words'
+import { createKeptWords, forgetAllWords, forgetOldWords, keptText } from './kept-words'
 
 let phone: OwnPhone
 beforeEach(async () => void (phone = await openOwnPhone()))
@@ -34,7 +33,7 @@ it('gives back, for each place, what still fits', () => {
   expect(openField().places()).toEqual([])
 })
 
-it('keeps them for their owner, until they sign out themselves', async () => {
+it('keeps them for their owner, until they close their account', async () => {
   openField().keep({ stars: 3 })
   endSession()
   openField().keep({ stars: 1 })
@@ -45,7 +44,10 @@ it('keeps them for their owner, until they sign out themselves', async () => {
   await phone.signInAs('linwan')
   expect(openField().read()).toEqual({ stars: 3 })
   await clearLocalAccountData()
+  expect(openField().read()).toBeUndefined()
   await phone.signInAs('linwan')
+  expect(openField().read()).toEqual({ stars: 3 })
+  forgetAllWords(getAccountState().getAccountId() ?? '')
   expect(openField().read()).toBeUndefined()
   await phone.signInAs('chenmo')
   expect(openField().read()).toEqual({ stars: 5 })
@@ -84,7 +86,7 @@ it('forgets them after 30 days', () => {
 
 it('lets a text wait for whoever wrote it, in each place', async () => {
   const work = ref('a')
-  const open = () => phone.open(() => useKeptText('review', () => work.value)).result
+  const open = () => phone.open(() => keptText('remark', () => work.value)).result
   const text = open()
   text.value = '好看'
   work.value = 'b'
@@ -106,4 +108,49 @@ it('lets a text wait for whoever wrote it, in each place', async () => {
   expect([text.value, open().value]).toEqual(['好看\n还想再看一遍', '好看\n还想再看一遍'])
   text.value = ''
   expect(open().value).toBe('')
+})
+
+it('is one note on two pages and in another window: after each letter, and once it is sent', () => {
+  const [first, second] = [1, 2].map(() => phone.open(() => keptText('remark', () => 'a')).result)
+  if (!first || !second) throw new Error('There are no fields')
+  first.value = '好'
+  second.value += '看'
+  expect(first.value).toBe('好看')
+  // The other window writes to the same storage.
+  const [key = ''] = Object.keys(window.localStorage).filter((one) => one.endsWith('remark:a'))
+  const other = (window.localStorage.getItem(key) ?? '').replace('好看', '真好看')
+  window.localStorage.setItem(key, other)
+  window.dispatchEvent(new StorageEvent('storage', { key }))
+  expect([first.value, second.value]).toEqual(['真好看', '真好看'])
+  const sending = first.beginSending()
+  second.value = '真好看！'
+  sending.hasArrived()
+  expect(first.value).toBe('真好看！')
+  first.beginSending().hasArrived()
+  expect([first.value, second.value]).toEqual(['', ''])
+})
+
+it.each([
+  ['', ''],
+  ['昨天写的', '昨天写的'],
+])('has sent the words of a guest who becomes known meanwhile, and leaves "%s" from before', async (before, left) => {
+  const text = phone.open(() => keptText('remark', () => 'a')).result
+  text.value = before
+  endSession()
+  text.value = '好看'
+  const sending = text.beginSending()
+  await phone.signInAs('linwan')
+  sending.hasArrived()
+  expect(text.value).toBe(left)
+})
+
+it('forgets what a guest has typed with the last page that shows it', async () => {
+  endSession()
+  const open = () => phone.open(() => keptText('remark', () => 'a'))
+  const [page, other] = [open(), open()]
+  page.result.value = '好看'
+  page.close()
+  expect(other.result.value).toBe('好看')
+  other.close()
+  expect(open().result.value).toBe('')
 })

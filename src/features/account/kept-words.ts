@@ -1,33 +1,218 @@
+import { computed, getCurrentScope, onScopeDispose, shallowRef, type Ref, type WritableComputedRef } from 'vue'
 import * as v from 'valibot'
 import { hashAccountKey } from '@/lib/account-key'
 import { decodeOrNull } from '@/lib/decode'
 import { whenIdle } from '@/platform/idle'
 import { steadyStorage } from '@/platform/steady-storage'
+import { onStoredElsewhere } from '@/platform/storage'
 import { getAccountState } from './account-state'
 
-export interface KeptWords<Words> {
-  /** What the present user was writing here. */
-  read(place?: string): Words | undefined
-  keep(words: Words, place?: string): void
-  forget(place?: string): void
-  /** Where they were writing. */
-  places(): string[]
-  /**
-   * Call it before you send what is kept here. What is given forgets it once it has arrived, for its writer, whoever is signed in
-   * by then. What was changed meanwhile stays.
-   */
-  beginSending(place?: string): () => void
-}
+// Phones close apps at any moment, and sessions end in the middle of a sentence. What somebody was writing waits for them on the
+// phone, until they have sent it or thrown it away, and for 30 days at most. Never keep passwords, codes, numbers of cards and
+// papers, or other people's words.
 
 const PREFIX = 'lumo.words.'
 const KEPT_MS = 30 * 86_400_000
-const noteSchema = v.object({ keptAt: v.number(), words: v.unknown() })
+
+interface Note {
+  words: unknown
+  /** What was sent last, as long as it isn't known whether it has arrived. */
+  lastTry?: unknown
+}
+const noteSchema = v.object({ keptAt: v.number(), words: v.unknown(), lastTry: v.optional(v.unknown()) })
+
+/** On its way. The note is there, and what stays in its place once these words have arrived. */
+interface Sent {
+  key: string
+  words: string
+  rest?: Note
+}
+
+const account = getAccountState()
+/** Other notes than these are in the phone's storage. */
+const guestNotes = new Map<string, Note>()
+const guestsSent = new Set<Sent>()
+/** The fields in which guests may write, and which places are shown. */
+const joins = new Map<string, (before: unknown, typed: unknown) => unknown>()
+const shownNames = new Set<() => string>()
+/** A new one with every change of a note, and when somebody comes or goes. */
+const revision = shallowRef({})
+const tellFields = (): void => void (revision.value = {})
 
 const prefixOf = (accountId: string): string => `${PREFIX}${hashAccountKey(accountId)}.`
+const nameOf = (field: string, place: string): string => `${field}:${place}`
+const fieldOf = (name: string): string => name.slice(0, name.indexOf(':'))
+const textOf = (words: unknown): string => JSON.stringify(words ?? null)
 
-function readNote(key: string) {
+/** A guest's note has no owner in its key. */
+function keyOf(name: string): string {
+  const accountId = account.getAccountId()
+  if (accountId) tidyOnce()
+  return accountId ? prefixOf(accountId) + name : name
+}
+
+function readNote(key: string): Note | undefined {
+  if (!key.startsWith(PREFIX)) return guestNotes.get(key)
   const note = decodeOrNull(noteSchema, steadyStorage.get(key))
   return note && Date.now() - note.keptAt < KEPT_MS ? note : undefined
+}
+
+function writeNote(key: string, note: Note | undefined): void {
+  const isGuests = !key.startsWith(PREFIX)
+  if (isGuests && note && joins.has(fieldOf(key))) guestNotes.set(key, note)
+  else if (isGuests) guestNotes.delete(key)
+  else if (note) steadyStorage.set(key, { ...note, keptAt: Date.now() })
+  else steadyStorage.remove(key)
+  tellFields()
+}
+
+function forgetUnshown(): void {
+  const shown = Array.from(shownNames, (name) => name())
+  for (const name of guestNotes.keys()) if (!shown.includes(name)) guestNotes.delete(name)
+}
+
+/** What a guest has typed is theirs as soon as it is known who they are, also while it is being sent. */
+function takeOver(name: string, typed: Note): void {
+  const key = keyOf(name)
+  const before = readNote(key)
+  const words = before ? joins.get(fieldOf(name))?.(before.words, typed.words) : typed.words
+  writeNote(key, { ...before, ...typed, words })
+  for (const sent of guestsSent) {
+    if (sent.key === name && sent.words === textOf(typed.words)) {
+      Object.assign(sent, { key, words: textOf(words), rest: before })
+    }
+  }
+}
+
+account.subscribe(() => {
+  forgetUnshown()
+  if (account.getAccountId()) {
+    const typed = Array.from(guestNotes)
+    guestNotes.clear()
+    for (const [name, note] of typed) takeOver(name, note)
+    guestsSent.clear()
+  }
+  tellFields()
+})
+onStoredElsewhere(tellFields)
+
+/** Call `beginSending` before you send. */
+export interface Sending {
+  /** Nobody knows whether this has arrived. It is noted with the words, and gone with them. */
+  noteTry(lastTry: unknown): void
+  readTry(): unknown
+  /** Empties the field for its writer, whoever is signed in by then, and leaves alone what is new there. */
+  hasArrived(): void
+}
+
+function beginSending(key: string): Sending {
+  const sent: Sent = { key, words: textOf(readNote(key)?.words) }
+  if (!key.startsWith(PREFIX)) guestsSent.add(sent)
+  return {
+    noteTry(lastTry) {
+      const note = readNote(sent.key)
+      if (note) writeNote(sent.key, { ...note, lastTry })
+    },
+    readTry: () => readNote(sent.key)?.lastTry,
+    hasArrived() {
+      const note = readNote(sent.key)
+      const isSame = textOf(note?.words) === sent.words
+      writeNote(sent.key, isSame ? sent.rest : note && { words: note.words })
+    },
+  }
+}
+
+export interface KeptField<Words> extends WritableComputedRef<Words> {
+  beginSending(): Sending
+}
+
+/**
+ * What somebody writes in one field or form. Two fields with the same name and place are the same note: each shows what is typed in
+ * the other one, also in another window, and both are empty once it is sent. So never copy what stands here, and replace a record
+ * instead of changing it in place. A place tells apart what the field is used for, such as the works that somebody reviews.
+ *
+ * `join` puts what a guest has typed behind what they had written here before. Without it a field keeps nothing for guests.
+ */
+export function keptField<Words>(
+  field: string,
+  schema: v.GenericSchema<unknown, Words>,
+  empty: Words,
+  place: () => string = () => '',
+  join?: (before: Words, typed: Words) => Words,
+): KeptField<Words> {
+  const name = (): string => nameOf(field, place())
+  const decodeWords = (words: unknown): Words => decodeOrNull(schema, words) ?? empty
+  if (join) {
+    joins.set(field, (before, typed) => join(decodeWords(before), decodeWords(typed)))
+    if (getCurrentScope()) {
+      shownNames.add(name)
+      onScopeDispose(() => {
+        shownNames.delete(name)
+        forgetUnshown()
+      })
+    }
+  }
+  const words = computed<Words>({
+    get(shown) {
+      void revision.value
+      const kept = decodeWords(readNote(keyOf(name()))?.words)
+      // Another note has changed.
+      return shown !== undefined && textOf(shown) === textOf(kept) ? shown : kept
+    },
+    set(next) {
+      const key = keyOf(name())
+      writeNote(key, textOf(next) === textOf(empty) ? undefined : { ...readNote(key), words: next })
+    },
+  })
+  return Object.assign(words, { beginSending: () => beginSending(keyOf(name())) })
+}
+
+export const joinTexts = (before: string, typed: string): string =>
+  before.trim() === typed.trim() ? typed : [before, typed].filter((text) => text.trim()).join('\n')
+
+/** The same for a plain text. */
+export const keptText = (field: string, place?: () => string): KeptField<string> =>
+  keptField(field, v.string(), '', place, joinTexts)
+
+/** The parts of a record as fields of a form: `reactive({ ...partsOf(words), isSubmitting: false })`. */
+export function partsOf<Words extends object>(words: Ref<Words>) {
+  const partOf = (key: keyof Words) =>
+    computed({
+      get: () => words.value[key],
+      set: (part) => void (words.value = { ...words.value, [key]: part }),
+    })
+  const keys = Object.keys(words.value) as (keyof Words)[]
+  return Object.fromEntries(keys.map((key) => [key, partOf(key)])) as {
+    [Key in keyof Words]: WritableComputedRef<Words[Key]>
+  }
+}
+
+/** For what isn't shown as it is kept. Nothing is kept for guests. */
+export function createKeptWords<Words>(field: string, schema: v.GenericSchema<unknown, Words>) {
+  const readWords = (place = ''): Words | undefined =>
+    decodeOrNull(schema, readNote(keyOf(nameOf(field, place)))?.words) ?? undefined
+  return {
+    read: readWords,
+    keep: (words: Words, place = ''): void => writeNote(keyOf(nameOf(field, place)), { words }),
+    forget: (place = ''): void => writeNote(keyOf(nameOf(field, place)), undefined),
+    /** Where the present user was writing. */
+    places(): string[] {
+      const prefix = keyOf(nameOf(field, ''))
+      const keys = steadyStorage.keys().filter((key) => key.startsWith(prefix))
+      return keys.map((key) => key.slice(prefix.length)).filter((place) => readWords(place) !== undefined)
+    },
+  }
+}
+
+/** For somebody who closes their account: also what was written on pages that aren't loaded. */
+export function forgetAllWords(accountId: string): void {
+  const prefix = prefixOf(accountId)
+  for (const key of steadyStorage.keys()) if (key.startsWith(prefix)) steadyStorage.remove(key)
+  tellFields()
+}
+
+export function forgetOldWords(): void {
+  for (const key of steadyStorage.keys()) if (key.startsWith(PREFIX) && !readNote(key)) steadyStorage.remove(key)
 }
 
 let isTidy = false
@@ -38,68 +223,15 @@ function tidyOnce(): void {
   isTidy = true
 }
 
-/**
- * Phones close apps at any moment, and sessions end in the middle of a sentence. What somebody was writing waits for them on the
- * phone, until they have sent it, have thrown it away or sign out, and for 30 days at most. Never keep passwords, codes, numbers of
- * cards and papers, or other people's words.
- */
-export function createKeptWords<Words>(field: string, schema: v.GenericSchema<unknown, Words>): KeptWords<Words> {
-  /** Empty when nobody is signed in. */
-  function readPrefix(): string {
-    const accountId = getAccountState().getAccountId()
-    if (accountId) tidyOnce()
-    return accountId ? `${prefixOf(accountId)}${field}:` : ''
-  }
-  function read(place = ''): Words | undefined {
-    const prefix = readPrefix()
-    const note = prefix ? readNote(prefix + place) : undefined
-    return note && (decodeOrNull(schema, note.words) ?? undefined)
-  }
-
-  return {
-    read,
-    keep(words, place = '') {
-      const prefix = readPrefix()
-      if (prefix) steadyStorage.set(prefix + place, { keptAt: Date.now(), words })
-    },
-    forget(place = '') {
-      const prefix = readPrefix()
-      if (prefix) steadyStorage.remove(prefix + place)
-    },
-    places() {
-      const prefix = readPrefix()
-      const keys = prefix ? steadyStorage.keys().filter((key) => key.startsWith(prefix)) : []
-      return keys.map((key) => key.slice(prefix.length)).filter((place) => read(place) !== undefined)
-    },
-    beginSending(place = '') {
-      const key = readPrefix() && readPrefix() + place
-      const readText = (): string => JSON.stringify(readNote(key)?.words ?? null)
-      const sent = readText()
-      return () => void (readText() === sent && steadyStorage.remove(key))
-    },
-  }
-}
-
-/** For somebody who signs out or closes their account: also what was written on pages that aren't loaded. */
-export function forgetAllWords(accountId: string): void {
-  const prefix = prefixOf(accountId)
-  for (const key of steadyStorage.keys()) if (key.startsWith(prefix)) steadyStorage.remove(key)
-}
-
-export function forgetOldWords(): void {
-  for (const key of steadyStorage.keys()) if (key.startsWith(PREFIX) && !readNote(key)) steadyStorage.remove(key)
-}
-
 /** The same in memory, for what ends with the app, such as chosen pictures. It goes once its owner signs out. */
-export function createRememberedWords<Words>(): Omit<KeptWords<Words>, 'places' | 'beginSending'> {
-  const account = getAccountState()
+export function createRememberedWords<Words>() {
   const kept = new Map<string, Words>()
   const keyOf = (place: string): string => JSON.stringify([account.getAccountId(), place])
   account.subscribe(() => void (account.getMode() === 'guest' && kept.clear()))
 
   return {
     read: (place = '') => kept.get(keyOf(place)),
-    keep: (words, place = '') => void (account.getAccountId() && kept.set(keyOf(place), words)),
+    keep: (words: Words, place = '') => void (account.getAccountId() && kept.set(keyOf(place), words)),
     forget: (place = '') => void kept.delete(keyOf(place)),
   }
 }

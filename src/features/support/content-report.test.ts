@@ -122,6 +122,7 @@ it('shows nothing any more when the session ends, and has it again for the same 
   server.answer = lost
   form.explanation = '辱骂'
   await send()
+  getAccountState().expire()
   getConsumerSession().emitInvalidated('refresh_failed')
   expect([form.explanation, form.request, events]).toEqual(['', null, ['close']])
   await nextTick()

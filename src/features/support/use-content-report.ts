@@ -1,12 +1,13 @@
 import { computed, onScopeDispose, reactive, watch } from 'vue'
+import * as v from 'valibot'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
+import { keptField, partsOf } from '@/features/account/kept-words'
 import type { ImagePickFailure } from '@/features/images/validate-picked-images'
 import { randomHex } from '@/platform/random'
-import { keptReports } from './kept-reports'
 import { buildReportDescription } from './report-description'
 import { submitTicket, type SupportTicketRequest } from './support-client'
-import type { ReportSource } from './support-records'
+import { ticketRequestSchema, type ReportSource } from './support-records'
 import { uploadTicketScreenshot } from './upload-ticket-screenshot'
 
 export const REPORT_REASONS = ['色情低俗', '违法有害', '骚扰辱骂', '侵犯隐私或权益', '其他'] as const
@@ -18,19 +19,24 @@ export interface ReportTarget {
   conversationId: string
 }
 
-function emptyForm() {
-  return {
-    reasonIndex: 0,
-    explanation: '',
-    screenshotPath: '',
-    mediaId: null as string | null,
-    message: '',
-    ticketId: '',
-    ticketNumber: null as number | null,
-    /** Built once; from then on only this one is sent, again and again if need be. */
-    request: null as SupportTicketRequest | null,
-  }
-}
+const reportSchema = v.object({
+  reasonIndex: v.number(),
+  explanation: v.string(),
+  /** Built once; from then on only this one is sent, again and again if need be. */
+  request: v.nullable(ticketRequestSchema),
+})
+type ReportWords = v.InferOutput<typeof reportSchema>
+const NO_WORDS: ReportWords = { reasonIndex: 0, explanation: '', request: null }
+
+const placeOf = ({ source, conversationId }: ReportTarget): string => `${source}:${conversationId}`
+
+const emptyForm = () => ({
+  screenshotPath: '',
+  mediaId: null as string | null,
+  message: '',
+  ticketId: '',
+  ticketNumber: null as number | null,
+})
 
 export interface ContentReportOptions {
   target: () => ReportTarget
@@ -43,8 +49,21 @@ export interface ContentReportOptions {
 /** One report on a conversation or a piece of content, from the form to the ticket. */
 export function useContentReport(options: ContentReportOptions) {
   const { target, close, submit = submitTicket, upload = uploadTicketScreenshot } = options
-  const form = reactive({ ...emptyForm(), source: target().source, isUploading: false, isSubmitting: false })
-  let targetKey = ''
+  const words = keptField(
+    'report',
+    reportSchema,
+    NO_WORDS,
+    () => placeOf(target()),
+    (before, typed) => (before.request ? before : typed),
+  )
+  const form = reactive({
+    ...partsOf(words),
+    ...emptyForm(),
+    source: target().source,
+    isUploading: false,
+    isSubmitting: false,
+  })
+  let place = ''
   /** Moves when the answers under way no longer matter. */
   let generation = 0
 
@@ -57,20 +76,13 @@ export function useContentReport(options: ContentReportOptions) {
     form.isSubmitting = false
   }
 
-  function openTarget({ open, source, conversationId }: ReportTarget): void {
-    if (!open) return
-    const key = `${source}:${conversationId}`
-    const hasChanged = key !== targetKey
+  function openTarget(opened: ReportTarget): void {
+    if (!opened.open) return
+    const hasChanged = placeOf(opened) !== place
+    place = placeOf(opened)
     if (hasChanged) abandonAnswers()
-    if (!getAccountState().getAccountId()) return
-    const kept = keptReports.read(key)
-    if (kept?.request) {
-      const message = '上次举报的提交结果尚未确认，请重试确认原举报。'
-      Object.assign(form, emptyForm(), kept, { mediaId: kept.request.mediaId ?? null, message, source })
-    } else if (hasChanged || form.ticketId) {
-      Object.assign(form, emptyForm(), kept, { source })
-    }
-    targetKey = key
+    if (hasChanged || form.ticketId || form.request) Object.assign(form, emptyForm(), { source: opened.source })
+    if (form.request) form.message = '上次举报的提交结果尚未确认，请重试确认原举报。'
   }
 
   async function attachScreenshot(path: string): Promise<void> {
@@ -111,21 +123,6 @@ export function useContentReport(options: ContentReportOptions) {
     })
   }
 
-  const keepWords = (): void => {
-    const { reasonIndex, explanation, request } = form
-    if (explanation) keptReports.keep({ reasonIndex, explanation, request }, targetKey)
-    else keptReports.forget(targetKey)
-  }
-
-  /** Throws a text for the user when another report on this target is still open. */
-  function noteRequest({ idempotencyKey }: SupportTicketRequest): () => void {
-    if (!getAccountState().getAccountId()) throw new Error('登录状态未就绪，请重新登录')
-    const open = keptReports.read(targetKey)?.request
-    if (open && open.idempotencyKey !== idempotencyKey) throw new Error('请先确认上一条举报的提交结果')
-    keepWords()
-    return keptReports.beginSending(targetKey)
-  }
-
   async function send(): Promise<void> {
     if (isBusy.value || form.ticketId) return
     if (form.screenshotPath && !form.mediaId) {
@@ -135,16 +132,18 @@ export function useContentReport(options: ContentReportOptions) {
     form.message = ''
     const current = generation
     try {
-      form.request ??= buildRequest()
-      const settle = noteRequest(form.request)
+      const request = form.request ?? buildRequest()
+      if (!getAccountState().getAccountId()) throw new Error('登录状态未就绪，请重新登录')
+      form.request = request
+      const sending = words.beginSending()
       form.isSubmitting = true
-      const result = await submit(form.request)
+      const result = await submit(request)
       // Nobody has seen this answer, so the same report is offered once more when its target is opened again.
       if (current !== generation) return
-      const isRefused = !result.ok && result.kind !== 'unknown'
-      if (result.ok || isRefused) settle()
-      if (result.ok) Object.assign(form, { ticketId: result.data.ticketId, ticketNumber: result.data.ticketNumber })
-      else if (isRefused) Object.assign(form, { request: null, message: result.message })
+      if (result.ok) {
+        sending.hasArrived()
+        Object.assign(form, { ticketId: result.data.ticketId, ticketNumber: result.data.ticketNumber })
+      } else if (result.kind !== 'unknown') Object.assign(form, { request: null, message: result.message })
       else form.message = `${result.message}。请重试确认原举报，或在“我的举报”中核对。`
     } catch (error) {
       if (current === generation) {
@@ -156,12 +155,6 @@ export function useContentReport(options: ContentReportOptions) {
   }
 
   watch(target, openTarget, { immediate: true })
-  watch(
-    () => [form.reasonIndex, form.explanation, form.request],
-    () => {
-      if (targetKey && !form.ticketId) keepWords()
-    },
-  )
   // What was missing is being written. A picture that failed is still missing, and a report that was sent stays as it is.
   watch(
     () => form.explanation,
@@ -172,8 +165,7 @@ export function useContentReport(options: ContentReportOptions) {
   const stopListening = getConsumerSession().subscribe(({ type }) => {
     if (type !== 'session_invalidated') return
     abandonAnswers()
-    // What was written waits for its writer.
-    targetKey = ''
+    place = ''
     Object.assign(form, emptyForm())
     close()
   })

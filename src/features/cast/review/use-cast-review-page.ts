@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { readSessionOwner, subscribeSessionChanges } from '@/features/account/session-currency'
 import { useAdmission } from '@/features/account/use-admission'
-import { useKeptText } from '@/features/account/use-kept-words'
+import { keptText } from '@/features/account/kept-words'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { onHide, onShow, onUnload, type PageRecord } from '@/platform/page-host'
 import { createCastReviewClient, INITIAL_CAST_REVIEW } from './review-client'
@@ -13,7 +13,7 @@ import { reviewContextOf, reviewStatusLabel, SAMPLE_REVIEW } from './review-text
 export function useCastReviewPage() {
   const state = shallowRef({ ...INITIAL_CAST_REVIEW, loading: true })
   const invitation = ref('')
-  const reason = useKeptText('cast-review', () => invitation.value)
+  const reason = keptText('cast-review', () => invitation.value)
   const isSample = ref(false)
   let client: ReturnType<typeof createCastReviewClient> | undefined
   let isHidden = false
@@ -40,11 +40,11 @@ export function useCastReviewPage() {
   /** What came of it stands with the person, who may be out of sight. */
   async function decide(action: CastReviewAction): Promise<void> {
     const before = state.value.item?.creatorReviewState
-    const forgetReason = reason.beginSending()
+    const sending = reason.beginSending()
     await client?.submit(action, reason.value)
     const { item } = state.value
     if (!item || item.creatorReviewState === before) return
-    forgetReason()
+    sending.hasArrived()
     showScopedToast(reviewStatusLabel(item), () => !isHidden)
   }
 

@@ -1,4 +1,3 @@
-import type { ClearedDraft } from './comment-drafts'
 import type { CommentRow, AnsweredComment } from './comment-row'
 
 export interface CommentsShellProps {
@@ -9,10 +8,6 @@ export interface CommentsShellProps {
   /** Whether the phone's own text field may be used. */
   nativeHomeInput?: boolean
   visible: boolean
-  /** Drafts are kept as long as it is true; as long as the sheet is visible when nothing is said. */
-  draftOpen?: boolean
-  /** The work that is talked about. Without one nothing that is written outlives the sheet. */
-  releaseId?: string
   /** Grows with every press on back that its owner has taken. */
   backRequest?: number
   title: string
@@ -27,10 +22,6 @@ export interface CommentsShellProps {
   sending: boolean
   /** Grows when a comment was sent. */
   resetRevision: number
-  clearedDraft?: ClearedDraft | null
-  /** Replaces the draft whenever its revision grows. */
-  initialDraft?: string
-  initialDraftRevision?: number
   allowAuthorProfile?: boolean
   allowReply?: boolean
   /** Stands in the place of the composer. */

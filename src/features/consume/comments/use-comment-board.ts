@@ -1,13 +1,12 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { isWrittenBy, onPersonBlocked, type BlockedPerson } from '@/features/support/blocked-people'
 import { showToast } from '@/platform/messages'
-import type { ClearedDraft } from './comment-drafts'
 import { isBlocking, type CommentError } from './comment-failures'
 import { mergeComments, prependFocusItem } from './comment-lists'
 import type { CommentItem } from './comment-records'
 import type { AnsweredComment } from './comment-row'
-import { createCommentSender } from './comment-sender'
-import { commentPlace, keptComments } from './kept-comments'
+import { commentDraft } from './comment-draft'
+import { sendComment } from './comment-sender'
 import { listComments } from './comment-service'
 import { COMMENT_PAGE_SIZE, createCommentThreads } from './comment-threads'
 import { useFocusCommentLocator } from './focus-comment-locator'
@@ -41,14 +40,13 @@ export function useCommentBoard(subject: () => BoardSubject) {
   const canRetry = ref(false)
   const replyTarget = shallowRef<AnsweredComment | null>(null)
   const resetRevision = ref(0)
-  const clearedDraft = shallowRef<ClearedDraft | null>(null)
   const focus = useFocusCommentLocator(block)
-  const sendComment = createCommentSender()
   /** Moves with every new beginning. */
   let scope = 0
   let pageRequest = 0
 
   const releaseId = (): string => subject().releaseId.trim()
+  const draft = commentDraft(releaseId, () => replyTarget.value?.id ?? '')
   const focusId = (): string => (subject().visible && subject().focusCommentId) || ''
   const isFocusRoot = (rootId: string): boolean => focus.thread.value?.root.commentId === rootId
   const threadIdOf = ({ id, rootId = id }: AnsweredComment): string => rootId
@@ -63,7 +61,9 @@ export function useCommentBoard(subject: () => BoardSubject) {
     onGone(rootId, message) {
       roots.value = roots.value.filter(({ commentId }) => commentId !== rootId)
       if (isFocusRoot(rootId)) focus.dismiss(message)
-      if (replyTarget.value && threadIdOf(replyTarget.value) === rootId) finishDraft(replyTarget.value)
+      if (!replyTarget.value || threadIdOf(replyTarget.value) !== rootId) return
+      draft.value = ''
+      finishWriting()
     },
   })
   const { threads } = replies
@@ -105,10 +105,9 @@ export function useCommentBoard(subject: () => BoardSubject) {
     isLoading.value = false
   }
 
-  /** The text for this target has been sent, or has nobody to answer any more. */
-  function finishDraft(target: AnsweredComment | null): void {
+  /** The text has been sent, or has nobody to answer any more. */
+  function finishWriting(): void {
     resetRevision.value += 1
-    clearedDraft.value = { revision: resetRevision.value, target: target?.id ?? '' }
     replyTarget.value = null
   }
 
@@ -138,14 +137,13 @@ export function useCommentBoard(subject: () => BoardSubject) {
   async function send(text: string): Promise<{ target: AnsweredComment | null } | undefined> {
     const started = scope
     const target = replyTarget.value
-    const forgetDraft = keptComments.beginSending(commentPlace(releaseId(), target?.id))
     isSending.value = true
-    const result = await sendComment({ releaseId: releaseId(), body: text.trim(), kind: 'basic', parentId: target?.id })
+    const comment = { releaseId: releaseId(), body: text.trim(), kind: 'basic', parentId: target?.id } as const
+    const result = await sendComment(draft, comment)
     isSending.value = false
-    if (result.ok) forgetDraft()
     if (started !== scope) return undefined
     if (!result.ok) return void showToast({ text: result.error.message })
-    finishDraft(target)
+    finishWriting()
     if (target && subject().visible && result.state === 'visible' && total.value !== null) total.value += 1
     return { target }
   }
@@ -187,7 +185,7 @@ export function useCommentBoard(subject: () => BoardSubject) {
     canRetry,
     replyTarget,
     resetRevision,
-    clearedDraft,
+    draft,
     focus,
     focusRowId,
     focusId,

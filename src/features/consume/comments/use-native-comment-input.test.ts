@@ -125,7 +125,7 @@ it('ends only the draft that was sent', async () => {
   say('draft', '给大家', '', '1')
   answer({ data: { commentId: 'n', state: 'visible' } })
   await flushPromises()
-  expect(called.filter((line) => line.startsWith('draft')).at(-1)).toBe('draft 给大家')
+  expect(called.filter((line) => line.startsWith('update')).at(-1)).toBe('update   false 给大家')
 })
 
 it('ends with the sheet, and begins anew with it', async () => {

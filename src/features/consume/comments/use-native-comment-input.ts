@@ -12,9 +12,8 @@ export interface CommentInputOptions {
   target(): string
   reply(): string
   busy(): boolean
-  /** The keyboard is wanted, or there. */
-  editing: Ref<boolean>
   draft: Ref<string>
+  /** Grows when a comment was sent, or when nobody is left to answer. */
   resetRevision(): number
   send(text: string): void
   clearReply(): void
@@ -33,7 +32,9 @@ export function useNativeCommentInput(options: CommentInputOptions) {
   inputCount += 1
   const id = `lumo-home-comment-input-${inputCount}`
   const input = findCommentInput()
-  const { editing, draft } = options
+  const { draft } = options
+  /** The keyboard is wanted, or there. */
+  const editing = ref(false)
   const isSupported = ref(Boolean(input))
   const ready = ref(false)
   const enabled = computed(() => isSupported.value && options.enabled())
@@ -43,6 +44,8 @@ export function useNativeCommentInput(options: CommentInputOptions) {
   let isMounted = false
   /** The newest wish for the keyboard, or to be rid of it. */
   let ticket = 0
+  /** What stands in the phone's field, which can't show the draft itself. */
+  let shown = ''
 
   function call(action: (module: CommentInputModule) => void): void {
     if (!input || !isMounted) return
@@ -59,6 +62,7 @@ export function useNativeCommentInput(options: CommentInputOptions) {
     const own = mount
     const listener: CommentInputListener = (...event) => own === mount && isActive.value && hear(...event)
     isMounted = true
+    shown = draft.value
     call((module) => module.mountHomeCommentInput(id, WEB_VIEW, draft.value, listener))
   }
 
@@ -78,13 +82,14 @@ export function useNativeCommentInput(options: CommentInputOptions) {
         push()
         return editing.value ? requestFocus() : undefined
       case 'draft':
-        if (isMeant) draft.value = text
+        if (isMeant) draft.value = shown = text
         return undefined
       case 'focus':
       case 'blur':
         if (text === String(ticket)) editing.value = event === 'focus'
         return undefined
       case 'send':
+        shown = text
         if (isMeant) options.send(text)
         return void nextTick(push)
       case 'unavailable':
@@ -127,6 +132,13 @@ export function useNativeCommentInput(options: CommentInputOptions) {
     else editing.value = false
   }
 
+  /** For words that come from elsewhere. */
+  function replaceDraft(text: string): void {
+    if (text === shown) return
+    shown = text
+    call((module) => module.setHomeCommentDraft(id, text))
+  }
+
   /** Gives true when the tap was needed to stop answering somebody. */
   function leaveReply(): boolean {
     if (!enabled.value || !options.target()) return false
@@ -136,7 +148,9 @@ export function useNativeCommentInput(options: CommentInputOptions) {
     return true
   }
 
+  watch(options.resetRevision, (now, before) => now > before && dismiss())
   if (input) {
+    watch(draft, replaceDraft)
     useInputLayer(() => ready.value && editing.value)
     watch(
       isActive,
@@ -157,11 +171,11 @@ export function useNativeCommentInput(options: CommentInputOptions) {
 
   return {
     id,
+    editing,
     enabled,
     ready,
     requestFocus,
     dismiss,
     leaveReply,
-    replaceDraft: (text: string) => call((module) => module.setHomeCommentDraft(id, text)),
   }
 }

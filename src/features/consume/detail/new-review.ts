@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { joinTexts, useKeptWords } from '@/features/account/use-kept-words'
+import { joinTexts, keptField } from '@/features/account/kept-words'
 
 const newReviewSchema = v.object({
   /** Of five stars; null when none was chosen. */
@@ -12,9 +12,9 @@ export type NewReview = v.InferOutput<typeof newReviewSchema>
 
 export const NO_REVIEW: NewReview = { rating: null, body: '' }
 
-/** It waits for its writer until it is published. */
-export const useReviewDraft = (releaseId: () => string) =>
-  useKeptWords('review', newReviewSchema, NO_REVIEW, releaseId, (before, typed) => ({
+/** It waits for its writer until it is published, and is the same on all pages. */
+export const reviewDraft = (releaseId: () => string) =>
+  keptField('review', newReviewSchema, NO_REVIEW, releaseId, (before, typed) => ({
     rating: typed.rating ?? before.rating,
     body: joinTexts(before.body, typed.body),
   }))

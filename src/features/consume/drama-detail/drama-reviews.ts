@@ -2,9 +2,9 @@ import { onScopeDispose, ref, shallowRef } from 'vue'
 import { isWrittenBy, onPersonBlocked } from '@/features/support/blocked-people'
 import { showToast } from '@/platform/messages'
 import type { CommentItem, CommentStatistics } from '../comments/comment-records'
-import { createCommentSender } from '../comments/comment-sender'
+import { sendComment } from '../comments/comment-sender'
 import { listComments } from '../comments/comment-service'
-import { describePublishedReview, useReviewDraft, type NewReview } from '../detail/new-review'
+import { describePublishedReview, reviewDraft, type NewReview } from '../detail/new-review'
 import { createRequestGate } from './request-gate'
 
 const SHOWN_REVIEWS = 3
@@ -22,12 +22,11 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
   const reviews = shallowRef(NONE)
   const isLoading = ref(false)
   const message = ref('')
-  const draft = useReviewDraft(releaseId)
+  const draft = reviewDraft(releaseId)
   const isWriting = ref(false)
   const isSubmitting = ref(false)
   const requests = createRequestGate(scope)
   const submissions = createRequestGate()
-  const send = createCommentSender()
 
   async function load(): Promise<void> {
     if (!releaseId() || isLoading.value) return
@@ -44,10 +43,8 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
   async function submit(review: NewReview): Promise<void> {
     if (isSubmitting.value) return
     const isCurrent = submissions.begin()
-    const forgetDraft = draft.beginSending()
     isSubmitting.value = true
-    const result = await send({ releaseId: releaseId(), kind: 'drama_review', ...review })
-    if (result.ok) forgetDraft()
+    const result = await sendComment(draft, { releaseId: releaseId(), kind: 'drama_review', ...review })
     if (!isCurrent()) return
     isSubmitting.value = false
     // What was written stays until it has arrived.

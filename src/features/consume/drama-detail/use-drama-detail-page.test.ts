@@ -212,12 +212,13 @@ it('finds a review whose answer was lost before it is sent again, also with othe
   app.server.answers['POST /api/v1/comments'] = () => ({ status: 503, error: 'busy' })
   app.server.answers[mine] = () => ({ status: 503, error: 'busy' })
   page.reviews.isWriting.value = true
-  page.submitReview({ rating: 4, body: '好看' })
+  page.reviews.draft.value = { rating: 4, body: '好看' }
+  page.submitReview(page.reviews.draft.value)
   await pass()
   expect([page.reviews.isWriting.value, app.toast()]).toEqual([true, '还不知道评论有没有发出，请重试'])
 
   const createdAt = new Date().toISOString()
-  const items = [{ commentId: 'c1', releaseId: 'rain', state: 'visible', body: '好看', rating: 4, createdAt }]
+  const items = [{ commentId: 'c2', releaseId: 'rain', state: 'visible', body: '好看', rating: 4, createdAt }]
   app.server.answers[mine] = () => ({ data: { asOf: createdAt, items } })
   page.submitReview({ rating: 5, body: '好看' })
   await pass()

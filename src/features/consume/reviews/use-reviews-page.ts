@@ -2,9 +2,9 @@ import { computed, reactive, ref, watch } from 'vue'
 import { useVisitor } from '@/features/account/use-visitor'
 import { showToast } from '@/platform/messages'
 import { goBackOrSwitchTab, onLoad } from '@/platform/page-host'
-import { createCommentSender } from '../comments/comment-sender'
+import { sendComment } from '../comments/comment-sender'
 import { useFocusCommentLocator } from '../comments/focus-comment-locator'
-import { describePublishedReview, useReviewDraft, type NewReview } from '../detail/new-review'
+import { describePublishedReview, reviewDraft, type NewReview } from '../detail/new-review'
 import { useReviewList } from './review-list'
 import { useOwnReview } from './use-own-review'
 
@@ -17,8 +17,7 @@ export function useReviewsPage() {
   const reviews = useReviewList(releaseId, reset)
   const own = useOwnReview(releaseId)
   const focus = useFocusCommentLocator(reset)
-  const send = createCommentSender()
-  const draft = useReviewDraft(releaseId)
+  const draft = reviewDraft(releaseId)
   const isWriting = ref(false)
   const isSubmitting = ref(false)
   const { list, isLoading } = reviews
@@ -85,10 +84,8 @@ export function useReviewsPage() {
   async function submit(review: NewReview): Promise<void> {
     if (isSubmitting.value) return
     const isStillThere = visitor.capture()
-    const forgetDraft = draft.beginSending()
     isSubmitting.value = true
-    const result = await send({ releaseId: source.releaseId, kind: 'drama_review', ...review })
-    if (result.ok) forgetDraft()
+    const result = await sendComment(draft, { releaseId: source.releaseId, kind: 'drama_review', ...review })
     if (!isStillThere()) return
     isSubmitting.value = false
     // What was written stays until it has arrived.

@@ -45,11 +45,6 @@ const CLOCK_DRIFT_MS = 60_000
 const UNKNOWN = '发送结果未知，请回查后重试'
 export const NOT_SENT = '这条消息还没有发出'
 
-interface OutboxState {
-  draft: string
-  messages: readonly Outgoing[]
-}
-
 /** Each message has a note of its own, so that two windows never overwrite what the other one is sending. */
 const keptMessages = createKeptWords(
   'message',
@@ -66,7 +61,6 @@ const keptMessages = createKeptWords(
     order: wholeNumber,
   }),
 )
-const keptDrafts = createKeptWords('message-draft', v.string())
 /**
  * How far each talk was known. Without it, words that are said just after a start would be taken for the same words from before.
  */
@@ -79,8 +73,8 @@ const readKeptMessages = () =>
   })
 
 /** What hadn't arrived when the app was closed or the session ended leaves under its old id. */
-function takeUp(conversationId: string): OutboxState {
-  const messages = readKeptMessages()
+const takeUp = (conversationId: string): readonly Outgoing[] =>
+  readKeptMessages()
     .filter((note) => note.conversationId === conversationId)
     .sort((one, other) => one.order - other.order)
     .map(({ conversationId: _own, isRefused, trouble, ...rest }): Outgoing => ({
@@ -88,8 +82,6 @@ function takeUp(conversationId: string): OutboxState {
       phase: isRefused ? 'refused' : 'ready',
       trouble: isRefused ? trouble : '',
     }))
-  return { draft: keptDrafts.read(conversationId) ?? '', messages }
-}
 
 export type Outbox = ReturnType<typeof openOutbox>
 
@@ -99,7 +91,7 @@ export type Outbox = ReturnType<typeof openOutbox>
  */
 function openOutbox(conversationId: string, isCurrent: () => boolean) {
   const ownId = getAccountState().getAccountId()
-  const state = shallowReactive(takeUp(conversationId))
+  const state = shallowReactive({ messages: takeUp(conversationId) })
   /** Which message stands at which place of the talk. */
   const places = new Map<number, string>()
   let [shownSequence, listedSequence] = [0, 0]
@@ -120,13 +112,6 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
     if (!isCurrent()) return
     if (phase === 'sent') keptMessages.forget(clientMessageId)
     else keptMessages.keep({ ...message, conversationId, isRefused: phase === 'refused' }, clientMessageId)
-  }
-
-  function write(draft: string): void {
-    state.draft = draft
-    if (!isCurrent()) return
-    if (draft) keptDrafts.keep(draft, conversationId)
-    else keptDrafts.forget(conversationId)
   }
 
   function know(sequence: number): void {
@@ -234,8 +219,7 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
   goOn()
 
   return {
-    state: shallowReadonly(state) as Readonly<{ draft: string; messages: readonly PendingThreadMessage[] }>,
-    write,
+    state: shallowReadonly(state) as Readonly<{ messages: readonly PendingThreadMessage[] }>,
     /** Somebody has tapped "send". */
     say(text: string): void {
       sayNow({
@@ -248,7 +232,6 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
         knownSequence: null,
         othersAt: [],
       })
-      write('')
     },
     /** At once, not only after the pause. Paused words leave only when they are named, as if they were said now. */
     sendAgain(clientMessageId?: string): void {
@@ -259,13 +242,13 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
       change(next.clientMessageId, { trouble: '' })
       repeat()
     },
-    /** Puts refused words back into the field. */
-    takeBack(clientMessageId: string): void {
+    /** Gives refused words back to their writer. */
+    takeBack(clientMessageId: string): string {
       const refused = state.messages.find((one) => one.clientMessageId === clientMessageId && one.phase === 'refused')
-      if (!refused) return
-      write(state.draft.trim() ? `${refused.text} ${state.draft}` : refused.text)
+      if (!refused) return ''
       state.messages = state.messages.filter((one) => one !== refused)
       if (isCurrent()) keptMessages.forget(clientMessageId)
+      return refused.text
     },
     /** A page of the talk came. What it shows has arrived, whether the server has answered or not. */
     recognise(page: readonly ThreadMessage[], lastSequence: number): void {

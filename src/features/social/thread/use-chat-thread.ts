@@ -1,5 +1,6 @@
 import { computed, shallowRef, watch } from 'vue'
 import { copies } from '@/api/own-changes'
+import { keptText } from '@/features/account/kept-words'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { fetchPublicProfile } from '@/features/consume/content/public-profile'
 import { chineseTextOr } from '@/lib/chinese-text'
@@ -19,6 +20,7 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
   const accountKey = inboxAccountKey()
   const isCurrent = (): boolean => accountKey !== '' && inboxAccountKey() === accountKey
   const outbox = outboxes.of(conversationId)
+  const draft = keptText('message-draft', () => conversationId)
   outbox.list(findListed(conversationId)?.lastSequence ?? 0)
   const sync = useThreadSync({ conversationId, outbox, isCurrent, isShown: () => conversationId !== '' && isShown() })
   const { thread } = sync
@@ -96,7 +98,7 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
     hasFailedToLoadMore: older.hasFailed,
     loadMore: older.readOlder,
     redeemingMessageId,
-    draft: computed({ get: () => outbox.state.draft, set: outbox.write }),
+    draft,
     status: computed(() => {
       if (!conversationId) return '会话链接不完整，请从消息列表重新进入'
       return sync.notice.value || refusal.value
@@ -105,9 +107,12 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
       if (!conversationId || !isCurrent()) return
       refusal.value = ''
       outbox.say(text)
+      draft.value = ''
     },
     sendAgain: outbox.sendAgain,
-    takeBack: outbox.takeBack,
+    takeBack(clientMessageId: string): void {
+      draft.value = [outbox.takeBack(clientMessageId), draft.value].filter((text) => text.trim()).join(' ')
+    },
     refresh(): void {
       refusal.value = ''
       sync.refresh()

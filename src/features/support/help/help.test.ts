@@ -37,7 +37,7 @@ it('files one ticket, also when the answer to it was lost', async () => {
   expect([feedbackReceipts.take(receiptKey), feedbackReceipts.take(receiptKey)]).toEqual([{ ticketId }, null])
 })
 
-it('keeps a long story while its page is left, but not over a sign-out', async () => {
+it('keeps a long story while its page is left, also over a sign-out, and shows it to nobody else', async () => {
   openForm()
   await flushPromises()
   closePageSetups()
@@ -53,12 +53,13 @@ it('keeps a long story while its page is left, but not over a sign-out', async (
   await again.submit()
   expect([await countTickets(), openAgain().form.description]).toEqual([1, ''])
 
-  openForm()
-  await flushPromises()
-  closePageSetups()
+  const open = openForm()
+  open.form.screenshot = { path: 'a.png', mediaId: 'm1', status: 'done', message: '' }
   await clearLocalAccountData()
+  await phone.signInAs('linwan')
+  expect([open.form.description, open.form.contact, open.form.screenshot.path]).toEqual(['', '', ''])
   await phone.signInAs('xiaoman')
-  expect(openAgain().form.description).toBe('')
+  expect(openAgain().form.description).toBe('输入框里的字没了')
 })
 
 it('lets a refused ticket be changed', async () => {

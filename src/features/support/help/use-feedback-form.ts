@@ -4,7 +4,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { createReceiptSlot } from '@/features/account/receipt-slot'
 import { usePageVisit } from '@/features/account/page-visit'
 import { readSessionOwner } from '@/features/account/session-currency'
-import { useKeptWords } from '@/features/account/use-kept-words'
+import { keptField, partsOf } from '@/features/account/kept-words'
 import type { ImagePickFailure } from '@/features/images/validate-picked-images'
 import { codePointLength } from '@/lib/code-points'
 import { randomBase36 } from '@/platform/random'
@@ -35,40 +35,20 @@ const feedbackSchema = v.object({
 type FeedbackWords = v.InferOutput<typeof feedbackSchema>
 const NO_WORDS: FeedbackWords = { categoryIndex: 0, description: '', contact: '', request: null }
 
-/** Why words that were taken up again can't be changed. */
-const messageFor = ({ request }: FeedbackWords): string => (request ? '工单提交结果未知，请重试' : '')
-
 /**
  * What somebody tells the support. From the first try on one and the same ticket is sent, until the server has taken or refused it.
  */
 export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey: string }) => void) {
-  const kept = useKeptWords('feedback', feedbackSchema, NO_WORDS)
-  const form = reactive({
-    ...kept.value,
-    screenshot: { ...NO_SCREENSHOT },
-    message: messageFor(kept.value),
-    isSubmitting: false,
-    ticketId: '',
-  })
+  const words = keptField('feedback', feedbackSchema, NO_WORDS)
+  const ownForm = () => ({ screenshot: { ...NO_SCREENSHOT }, message: '', isSubmitting: false, ticketId: '' })
+  const form = reactive({ ...partsOf(words), ...ownForm() })
+  // Words that were taken up again can't be changed, and may be gone once they were sent from another page.
   watch(
-    (): FeedbackWords => {
-      const { categoryIndex, description, contact, request } = form
-      return { categoryIndex, description, contact, request }
-    },
-    (words) => void (form.ticketId || (kept.value = words)),
-    { flush: 'sync' },
+    () => form.request?.idempotencyKey,
+    (key) => void (form.message = key ? '工单提交结果未知，请重试' : ''),
+    { flush: 'sync', immediate: true },
   )
-  // Somebody else has theirs.
-  watch(
-    kept,
-    (words) => {
-      if (form.ticketId) return
-      if (words.request !== form.request) form.message = messageFor(words)
-      Object.assign(form, words)
-    },
-    { flush: 'sync' },
-  )
-  const visit = usePageVisit(() => Object.assign(form, { ticketId: '', isSubmitting: false }))
+  const visit = usePageVisit(() => Object.assign(form, ownForm()))
   const isLocked = computed(() => form.isSubmitting || form.request !== null || form.ticketId !== '')
 
   async function attachScreenshot(path: string): Promise<void> {
@@ -107,9 +87,10 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
       mediaId: form.screenshot.mediaId,
       idempotencyKey: `ticket-${Date.now().toString(36)}-${randomBase36(8)}`,
     }
+    form.message = ''
     const isSameOwner = visit.capture()
     const owner = readSessionOwner()
-    const forgetWords = kept.beginSending()
+    const sending = words.beginSending()
     form.isSubmitting = true
     const result = await submitTicket(form.request)
     if (owner !== readSessionOwner()) return
@@ -126,7 +107,7 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
       return
     }
     form.ticketId = ticketId
-    forgetWords()
+    sending.hasArrived()
     // People who have left the page aren't called back: the form says it when they return.
     if (isSameOwner()) filed({ ticketId, receiptKey })
   }

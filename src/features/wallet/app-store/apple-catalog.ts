@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { nonEmpty } from '@/lib/decode'
+import { nonEmpty, readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import type { AppStoreProduct } from '@/platform/shell'
 import type { PointPackage } from '../points/point-packages'
@@ -12,7 +12,8 @@ import { appleProducts } from './store-queue'
 const offersSchema = v.object({
   /** Marks what this account buys in the store's queue. */
   appAccountToken: nonEmpty,
-  items: v.array(v.object({ productId: v.string(), points: v.number() })),
+  /** The store may also sell what isn't points. */
+  items: readableEntries(v.object({ productId: v.string(), points: v.number() })),
   /** The server names each purchase by itself. */
   purchaseAttempts: v.optional(v.boolean()),
 })

@@ -51,7 +51,7 @@ export const UNAVAILABLE_PAYMENT_CAPABILITY: PaymentProviderCapability = Object.
 
 type Wire = Readonly<Record<string, unknown>>
 
-/** A reply that breaks one rule allows no payment at all. */
+/** A reply that breaks one rule allows no payment at all. Ways to pay that only newer versions know are left out. */
 export function decodePaymentCapability(value: unknown): PaymentProviderCapability {
   if (!isObjectRecord(value)) return UNAVAILABLE_PAYMENT_CAPABILITY
   const capability = Object.hasOwn(value, 'channels')
@@ -60,31 +60,25 @@ export function decodePaymentCapability(value: unknown): PaymentProviderCapabili
   return capability || UNAVAILABLE_PAYMENT_CAPABILITY
 }
 
-/** A server that doesn't know a newer wallet yet describes only these. */
-const ALWAYS_DESCRIBED: readonly WalletProvider[] = ['alipay', 'wechat']
-
 function decodeSeveral(value: Wire): PaymentProviderCapability | null {
   const { channels, withdrawalEnabled, paymentEnabled, fundsScope, zeroRealFunds } = value
   if (!Array.isArray(channels) || typeof withdrawalEnabled !== 'boolean') return null
   if (typeof paymentEnabled !== 'boolean' || fundsScope !== 'real' || zeroRealFunds !== false) return null
   const known = channels.map(decodePaymentChannel)
   const wallets = WALLET_PROVIDERS.flatMap((provider) => known.find((channel) => channel?.provider === provider) ?? [])
-  if (wallets.length !== channels.length || wallets.some((channel) => channel.fundsScope !== 'real')) return null
-  if (!ALWAYS_DESCRIBED.every((name) => wallets.some(({ provider }) => provider === name))) return null
-  const isEnabled = wallets.some((channel) => channel.paymentEnabled)
-  // An older form describes the first of them at the top.
-  const top =
-    value.mode === 'multi'
-      ? { provider: 'multi', mode: 'multi', clientAction: null, paymentEnabled: isEnabled }
-      : { ...wallets[0] }
-  const isTold = (['provider', 'mode', 'clientAction', 'paymentEnabled'] as const).every(
-    (name) => value[name] === top[name],
+  if (wallets.length === 0 || wallets.some((channel) => channel.fundsScope !== 'real')) return null
+  const described = channels.filter(isObjectRecord)
+  const isAnyEnabled = described.some((channel) => channel.paymentEnabled === true)
+  const several = { provider: 'multi', mode: 'multi', clientAction: null, paymentEnabled: isAnyEnabled }
+  // An older form describes one of them at the top.
+  const isTold = (value.mode === 'multi' ? [several] : described).some((top: Wire) =>
+    ['provider', 'mode', 'clientAction', 'paymentEnabled'].every((name) => value[name] === top[name]),
   )
   if (!isTold) return null
   return {
     mode: 'multi',
     provider: 'multi',
-    paymentEnabled: isEnabled,
+    paymentEnabled: wallets.some((channel) => channel.paymentEnabled),
     fundsScope: 'real',
     clientAction: null,
     withdrawalEnabled,

@@ -93,7 +93,8 @@ const both = {
 it.each<[string, unknown, string]>([
   ['both wallets', both, 'multi'],
   ['both, in the older form', { ...both, ...alipay }, 'multi'],
-  ['three wallets', { ...both, channels: [wechat, alipay, alipay] }, 'unavailable'],
+  ['only wallets that are newer than the app', { ...both, channels: [{ ...alipay, provider: 'palm' }] }, 'unavailable'],
+  ['wallets that are all closed, and said to be open', { ...both, channels: [wechat] }, 'unavailable'],
   ['test funds among real ones', { ...both, zeroRealFunds: true }, 'unavailable'],
   ['one wallet', { ...alipay, withdrawalEnabled: false, zeroRealFunds: false }, 'alipay'],
   [

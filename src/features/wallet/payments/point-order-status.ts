@@ -37,12 +37,30 @@ export interface PointOrderStatusView {
 }
 
 const OPEN = ['created', 'pending']
+const STATES = [...OPEN, 'succeeded', 'failed', 'cancelled']
+const PAYMENT_STATES = [
+  ...STATES,
+  'unknown',
+  'reconciling',
+  'refunded',
+  'partially_refunded',
+  'chargeback',
+  'provider_unavailable',
+]
 const hasNoCredit = (order: PointOrder): boolean => order.pointsGranted === null && !order.creditRecorded
 const isUntouched = (order: PointOrder): boolean => hasNoCredit(order) && !order.refund && !order.appleRefundState
 
 /** No payment was made for it yet. Only the payment's own state says so: an order may stay "created" until it is paid. */
-export const isNeverCheckedOut = ({ paymentState }: PointOrder): boolean =>
-  paymentState === 'created' || paymentState === 'provider_unavailable'
+export const isNeverCheckedOut = ({ paymentState, payment }: PointOrder): boolean =>
+  (paymentState === 'created' || paymentState === 'provider_unavailable') && payment?.captured !== true
+
+/**
+ * Only newer versions know how it stands. It may have been paid, so its buyer looks at it before they buy anew. Where money was
+ * taken, its points come first.
+ */
+const isInNewState = (order: PointOrder): boolean =>
+  !(STATES.includes(order.state) && PAYMENT_STATES.includes(order.paymentState ?? 'unknown')) &&
+  !(order.payment?.captured === true && hasNoCredit(order))
 
 export const isPointOrderAwaitingPayment = (order: PointOrder): boolean =>
   OPEN.includes(order.state) &&
@@ -196,5 +214,8 @@ export function isPointOrderSettled(order: PointOrder): boolean {
   const isCreditOnItsWay = order.paymentState === 'succeeded' && OPEN.includes(order.state)
   return !polling && !wallet && !isCreditOnItsWay
 }
+
+/** Whoever has seen it may buy anew. */
+export const isPointOrderOver = (order: PointOrder): boolean => isPointOrderSettled(order) || isInNewState(order)
 
 export const pointOrderStatusLabel = (order: PointOrder): string => describePointOrder(order).label

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filledTrimmed, positiveInteger } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, positiveInteger, wordOr } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { validOrderNo } from './order-details'
 import {
@@ -15,7 +15,7 @@ const amount = positiveInteger
 const refundSchema = v.pipe(
   v.object({
     refund_id: filledTrimmed,
-    state: v.picklist(['pending', 'manual_review', 'succeeded', 'rejected']),
+    state: wordOr(['pending', 'manual_review', 'succeeded', 'rejected'], 'pending'),
     amount_minor: amount,
     points: amount,
   }),

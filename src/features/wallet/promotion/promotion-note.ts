@@ -34,7 +34,11 @@ const OVER: readonly unknown[] = ['cancelled', 'failed', 'refunded']
 /** Nothing can be paid for it any more, and nothing was. */
 export const isPromotionOver = (state: unknown): boolean => OVER.includes(state)
 
+const PAYABLE: readonly unknown[] = ['reserved', 'submitted', 'provider_unavailable']
+/** Any other state is of a newer server: it may have been paid. */
+export const isPromotionPayable = (state: unknown): boolean => PAYABLE.includes(state)
+
 /** Call it when a page shows the order, and not before. */
 export function notePromotionShown(orderId: string, state: string): void {
-  if (state === 'paid' || isPromotionOver(state)) notes.clear(orderId)
+  if (!isPromotionPayable(state)) notes.clear(orderId)
 }

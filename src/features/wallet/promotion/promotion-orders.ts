@@ -6,7 +6,7 @@ import { isObjectRecord } from '@/lib/object-record'
 import { askProvider, isOrderGone } from '../payments/ask-provider'
 import { orderInAnswer } from '../payments/order-payment'
 import { requestOrder } from '../payments/request-order'
-import { isPromotionOver } from './promotion-note'
+import { isPromotionOver, isPromotionPayable } from './promotion-note'
 
 const packageSchema = v.pipe(
   v.object({ packageId: filledText('packageId'), exposureCommitment: positiveInteger, priceCnyMinor: positiveInteger }),
@@ -96,10 +96,16 @@ function readCreation(answer: unknown, wish: Readonly<Record<string, string>>): 
 }
 
 export interface PromotionStanding {
-  /** "over": nothing can be paid for it any more. "unknown": nobody could look. */
+  /** "over": nothing can be paid for it any more. "unknown": nobody could look, or only newer versions know how it stands. */
   standing: 'open' | 'paid' | 'over' | 'unknown'
   /** What it costs, where the server says so. */
   amountMinor?: number
+}
+
+function standingOf({ state, payment }: Readonly<Record<string, unknown>>): PromotionStanding['standing'] {
+  if (isPromotionOver(state)) return 'over'
+  if (state === 'paid' || (isObjectRecord(payment) && payment.captured === true)) return 'paid'
+  return isPromotionPayable(state) ? 'open' : 'unknown'
 }
 
 /** How an earlier order stands, once the server has asked the provider about it. Never fails. */
@@ -110,8 +116,7 @@ export async function readPromotionStanding(orderId: string): Promise<PromotionS
       return { standing: 'unknown' }
     }
     const { priceCnyMinor } = isObjectRecord(order.packageSnapshot) ? order.packageSnapshot : {}
-    const standing = order.state === 'paid' ? 'paid' : isPromotionOver(order.state) ? 'over' : 'open'
-    return { standing, ...(typeof priceCnyMinor === 'number' && { amountMinor: priceCnyMinor }) }
+    return { standing: standingOf(order), ...(typeof priceCnyMinor === 'number' && { amountMinor: priceCnyMinor }) }
   } catch (error) {
     return { standing: isOrderGone(error) ? 'over' : 'unknown' }
   }

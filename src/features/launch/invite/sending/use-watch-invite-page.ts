@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
-import { useKeptText } from '@/features/account/use-kept-words'
+import { keptText } from '@/features/account/kept-words'
 import { codePointLength, cutToLength } from '@/lib/code-points'
 import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { createLatestRequestRunner } from '@/lib/latest-request'
@@ -32,7 +32,7 @@ export function useWatchInvitePage() {
   const tier = ref<InvitationTier>('family')
   const guestName = ref('')
   /** Nothing: the usual text is sent. It stays for the next friend: sharing leads into another app, and phones may close this one. */
-  const typed = useKeptText('premiere-invitation', () => premiereId)
+  const typed = keptText('premiere-invitation', () => premiereId)
   const isLoading = ref(premiereId !== '')
   const isReady = ref(false)
 

@@ -1,4 +1,5 @@
 import { computed, ref, watch } from 'vue'
+import { keptText } from '@/features/account/kept-words'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import type { CommentRow } from '@/features/consume/comments/comment-row'
 import { claimDanmakuLoginIntent, stashDanmakuLoginIntent } from '@/features/consume/danmaku/danmaku-login-intent'
@@ -25,14 +26,10 @@ const rowOf = ({ id, label, avatarUrl, content }: LiveCommentEntry): CommentRow 
 export function useLiveComments(core: RoomCore, admission: RoomAdmission) {
   const { controller, isShown, isInteractive } = core
   const isOpen = ref(false)
-  const initialDraft = ref('')
-  const initialDraftRevision = ref(0)
+  const draft = keptText('live-comment', () => controller.premiereId)
+  /** Grows with each other person. */
+  const writer = ref(0)
   const rows = computed(() => controller.commentStream.value.map(rowOf))
-
-  function replaceDraft(text: string): void {
-    initialDraft.value = text
-    initialDraftRevision.value += 1
-  }
 
   async function askToSignIn(text: string): Promise<LiveCommandResult> {
     const { premiereId } = controller
@@ -47,7 +44,9 @@ export function useLiveComments(core: RoomCore, admission: RoomAdmission) {
     if (!admission.isAdmitted.value) return refuse('检票后可参与评论')
     if (!hasConsumerSession()) return askToSignIn(text)
     const comment = admission.check.beginComment(() => controller.premiereId)
+    const sending = draft.beginSending()
     const result = await controller.submitComment(text)
+    if (result.ok) sending.hasArrived()
     comment.receive(result, isShown.value, core.visitor.value.ticketId)
     return result
   }
@@ -57,7 +56,7 @@ export function useLiveComments(core: RoomCore, admission: RoomAdmission) {
     if (!isShown.value || !isInteractive.value || isOpen.value || !hasConsumerSession()) return
     const intent = claimDanmakuLoginIntent(scopeKeyOf(controller.premiereId))
     if (!intent) return
-    replaceDraft(intent.draft)
+    draft.value ||= intent.draft
     isOpen.value = true
   }
 
@@ -66,15 +65,15 @@ export function useLiveComments(core: RoomCore, admission: RoomAdmission) {
   return {
     isOpen,
     rows,
-    initialDraft,
-    initialDraftRevision,
+    draft,
+    writer,
     submit,
     toggle: () => void (isOpen.value = !isOpen.value),
     close: () => void (isOpen.value = false),
     /** For another person. */
     reset(): void {
       isOpen.value = false
-      replaceDraft('')
+      writer.value += 1
     },
   }
 }

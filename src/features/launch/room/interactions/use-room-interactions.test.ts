@@ -142,20 +142,17 @@ it('brings a comment back after the sign-in that it needed', async () => {
   expect(decodeURIComponent(app.opened.join())).toContain('/pages/launch/conference-room?premiereId=p1&role=viewer')
   signInAs('chenmo')
   const { comments } = openRoom().room
-  expect([comments.isOpen.value, comments.initialDraft.value]).toEqual([true, '好看'])
+  expect([comments.isOpen.value, comments.draft.value]).toEqual([true, '好看'])
 })
 
 it('closes what lies over the film when its clip ends, and nothing else', () => {
   const { room, live } = openRoom()
   room.handleRoomAction('comment')
   expect(room.comments.isOpen.value).toBe(true)
-  const revision = room.comments.initialDraftRevision.value
+  room.comments.draft.value = '好看'
   live.displayPhase.value = 'drama'
   expect(room.comments.isOpen.value).toBe(false)
-  // The sheet keeps its words for as long as nobody replaces them.
-  expect(room.comments.initialDraftRevision.value).toBe(revision)
-  room.changeAccount()
-  expect(room.comments.initialDraftRevision.value).toBeGreaterThan(revision)
+  expect(room.comments.draft.value).toBe('好看')
 })
 
 it('shows an author either view, and their panel over a film alone', () => {

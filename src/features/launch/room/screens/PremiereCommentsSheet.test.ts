@@ -17,7 +17,7 @@ function open() {
   const sheet = mount(PremiereCommentsSheet, {
     props: {
       visible: true,
-      draftOpen: true,
+      draft: '',
       active: true,
       rows: ['早', '晚'].map((body) => ({ id: body, authorLabel: '小雨', body, createdAt: '' })),
       submit: (_text, isWanted) => {
@@ -75,11 +75,4 @@ it('hears of a comment that was under way while the sheet was closed, but only t
   send()
   await lookAway()
   expect(await answer({ ok: true })).toEqual([false, '', 1])
-})
-
-it('waits no longer for a comment when somebody else writes', async () => {
-  const { sheet, send, answer } = open()
-  send()
-  await sheet.setProps({ initialDraftRevision: 1 })
-  expect(await answer({ ok: true })).toEqual([false, '', 0])
 })

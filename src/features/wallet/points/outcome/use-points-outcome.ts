@@ -10,7 +10,7 @@ import { UNAVAILABLE_PAYMENT_CAPABILITY } from '../../payments/payment-capabilit
 import { fetchPaymentCapability } from '../../payments/payment-route'
 import type { PointOrder } from '../../payments/point-order'
 import { fetchPointOrder } from '../../payments/point-order-checkout'
-import { describePointOrder, isPointOrderSettled } from '../../payments/point-order-status'
+import { describePointOrder, isPointOrderOver } from '../../payments/point-order-status'
 import { createPollWindow } from '../../payments/poll-window'
 import { notifyPointsArrived } from '../../points-arrived'
 import { clearOrderNote } from '../points-order-note'
@@ -90,7 +90,7 @@ export function usePointsOutcome() {
     actions.settle(next)
     const { phase } = status.value
     // Its buyer reads the end now: the next purchase needn't ask for it.
-    if (isPointOrderSettled(next)) clearOrderNote(orderId)
+    if (isPointOrderOver(next)) clearOrderNote(orderId)
     if (phase !== 'succeeded') return
     if (!isArrivalTold) notifyPointsArrived()
     isArrivalTold = true
