@@ -1,5 +1,6 @@
 import type { ApiRequestOptions } from '@/api/request-client'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { noteOwnChange } from '@/api/own-changes'
 import { assertConsumerScope, captureConsumerScope, registerConsumerCancellation } from '@/api/service-runtime'
 import { assertAiConsent } from '@/features/account/ai-consent/ai-consent'
 import { base64ToBytes } from '@/lib/bytes'
@@ -71,6 +72,7 @@ export function createVoiceStream(identity: VoiceStreamIdentity, isActive: () =>
         : request(`${streamPath}/abort`, { method: 'POST' }),
     onFinal(record) {
       forgetLane()
+      noteOwnChange(streamPath)
       const message = `[creation_voice_stream_final] ${JSON.stringify(record)}`
       writeLog({ level: 'info', source: 'features/create/chat/voice-stream-runtime', message })
     },

@@ -159,7 +159,6 @@ export function useCreateTab() {
     load: pageChatApi.listChats,
     rename: pageChatApi.renameChat,
     scope: readHistoryOwner,
-    spokenIn: () => (conversation.hasLocalInput.value ? conversation.publicChatId.value : null),
   })
   const arrival = createArrival(visit, {
     onArrived() {

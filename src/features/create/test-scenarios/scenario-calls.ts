@@ -1,5 +1,4 @@
 import * as v from 'valibot'
-import { onceKnown } from '@/api/once-known'
 import { decode, nonEmpty, readableEntries, textIfGiven, textOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { createUuid } from '@/platform/random'
@@ -62,7 +61,7 @@ export const createTestScenario = async (requestId: string, scenario: TestScenar
   decodeBatch(await requestTestScenarioApi('', { method: 'POST', body: { requestId, scenario } }))
 
 export const fetchTestScenario = async (batchId: string): Promise<TestScenarioBatch> =>
-  decodeBatch(await onceKnown(() => requestTestScenarioApi(creationPath`/${batchId}`)))
+  decodeBatch(await requestTestScenarioApi(creationPath`/${batchId}`))
 
 export const generateTestScenario = (batchId: string): Promise<Record<string, unknown>> =>
   requestTestScenarioApi(creationPath`/${batchId}/generate`, { method: 'POST' })

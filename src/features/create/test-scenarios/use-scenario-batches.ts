@@ -1,7 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { readUntil } from '@/lib/read-until'
 import { showToast } from '@/platform/messages'
 import { usePolling } from '../tab/story/use-polling'
 import {
@@ -46,17 +45,13 @@ export function useScenarioBatches() {
     return () => own === visit && owner !== '' && ownerId.value === owner && readUserId() === owner
   }
 
-  /** Right after a change, servers may still list the batches as they were. */
-  async function load(isNews: (listed: readonly TestScenarioBatch[]) => boolean = () => true): Promise<void> {
+  async function load(): Promise<void> {
     const own = (latestLoad += 1)
     const isSameVisit = capture()
     const isCurrent = (): boolean => own === latestLoad && isSameVisit()
     error.value = ''
     try {
-      const listed = await readUntil(
-        () => listTestScenarios(isCurrent),
-        (found) => !found?.enabled || isNews(found.batches),
-      )
+      const listed = await listTestScenarios(isCurrent)
       if (!listed || !isCurrent()) return
       isEnabled.value = listed.enabled
       if (!listed.enabled) return
@@ -69,7 +64,7 @@ export function useScenarioBatches() {
   usePolling({
     pauseMs: POLL_PAUSE_MS,
     isNeeded: () => isShown.value && isEnabled.value && batches.value.some(({ phase }) => phase === 'running'),
-    read: () => load(),
+    read: load,
   })
 
   function select(batchId: string): void {
@@ -125,9 +120,9 @@ export function useScenarioBatches() {
       ownerId.value = userId
       isShown.value = true
       selectedId.value = readScenarioSelection(ownerId.value)?.batchId ?? ''
-      void run(() => load())
+      void run(load)
     },
-    reload: (): Promise<void> => run(() => load()),
+    reload: (): Promise<void> => run(load),
     create: (kind: TestScenarioKind): Promise<void> =>
       run(async (isCurrent) => {
         if (order?.kind !== kind) order = { kind, requestId: newScenarioRequestId() }
@@ -135,17 +130,14 @@ export function useScenarioBatches() {
         if (!isCurrent()) return
         order = undefined
         select(batchId)
-        await load((listed) => listed.some((batch) => batch.batchId === batchId))
+        await load()
         return CREATED[kind]
       }, '创建测试批次失败'),
     generate: (batchId: string): Promise<void> =>
       run(async (isCurrent) => {
         select(batchId)
-        const phaseOf = (listed: readonly TestScenarioBatch[]) =>
-          listed.find((batch) => batch.batchId === batchId)?.phase
-        const before = phaseOf(all.value)
         await generateTestScenario(batchId)
-        if (isCurrent()) await load((listed) => phaseOf(listed) !== before)
+        if (isCurrent()) await load()
         return '已开始测试生成，可返回创作页查看'
       }, '启动测试生成失败'),
     hide: (batchId: string): Promise<void> =>
@@ -153,7 +145,7 @@ export function useScenarioBatches() {
         await hideTestScenario(batchId)
         if (!isCurrent()) return
         unselect(batchId)
-        await load((listed) => listed.every((batch) => batch.batchId !== batchId || batch.phase === 'cleaned'))
+        await load()
         return '测试批次已隐藏'
       }, '清理测试批次失败'),
   }

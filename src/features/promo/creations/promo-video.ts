@@ -107,8 +107,7 @@ export async function fetchPromoVideoMeta(
     const [path, method] = options.refreshVod
       ? [`${promoVideoPath(assetId)}/vod:refresh`, 'POST' as const]
       : [promoVideoPath(assetId), 'GET' as const]
-    // The callers know what was changed, and ask again.
-    const { data } = await getConsumerApiClient().request(path, { method, mayBeOlder: true })
+    const { data } = await getConsumerApiClient().request(path, { method })
     if (isObjectRecord(data) && typeof data.assetId === 'string') {
       return { ok: true, data: decodePromoVideo(data, data.assetId) }
     }

@@ -1,4 +1,3 @@
-import { onceKnown } from '@/api/once-known'
 import type { ChatRecord, HistoryItem, ChatMessagePage, StoryCard, TurnResult } from '../api/chat-records'
 import type { DeliveryRead } from '../api/creation-chat-api'
 import type { CreationDeliveryState } from '../creation-delivery-decode'
@@ -40,17 +39,14 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
   const toRows = (items: readonly HistoryItem[], previous: Rows = []): ChatDisplayMessage[] =>
     items.flatMap((item) => historyItemToMessages(item, options.mapHistoryItem, previous))
 
-  // Somebody is in the chat, so there is one.
   const readLatest = (chatId: string, signal?: AbortSignal): Promise<ChatMessagePage> =>
-    onceKnown(() => delivery.fetchMessages({ chatId, direction: 'backward', limit: PAGE_SIZE, signal }))
+    delivery.fetchMessages({ chatId, direction: 'backward', limit: PAGE_SIZE, signal })
 
   async function readDeliveries(chatId: string): Promise<CreationDeliveryState> {
-    const { fetchCreationDeliveries } = delivery
-    if (!fetchCreationDeliveries) return { status: 'unavailable', message: '故事交付只读服务不可用' }
-    return onceKnown(() => fetchCreationDeliveries(chatId)).catch((): CreationDeliveryState => ({
-      status: 'unknown',
-      message: '故事交付暂时无法读取',
-    }))
+    if (!delivery.fetchCreationDeliveries) return { status: 'unavailable', message: '故事交付只读服务不可用' }
+    return delivery
+      .fetchCreationDeliveries(chatId)
+      .catch((): CreationDeliveryState => ({ status: 'unknown', message: '故事交付暂时无法读取' }))
   }
 
   function noteDeliveries(chatId: string, deliveries: CreationDeliveryState): void {

@@ -1,7 +1,9 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { defineComponent, h } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getConsumerSession } from '@/api/consumer-auth'
+import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { copies } from '@/api/own-changes'
+import { pause } from '@/lib/pause'
 import { providePage } from '@/platform/page-host/use-page'
 import { accessTokenOf, openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
 import CreateChatSseBridge from './CreateChatSseBridge.vue'
@@ -135,6 +137,19 @@ it.each<[what: string, pieces: string[], heard: string[], autoRead?: boolean]>([
   request?.end()
   await settle()
   expect(heard).toEqual(expected)
+})
+
+it('lets reads wait for what a reply has changed, where copies lag behind', async () => {
+  copies.lagMs = 200
+  await openStream()
+  ScriptedRequest.sent[0]?.write(done)
+  await settle()
+  const read = getConsumerApiClient()
+    .request(REFRESH)
+    .then(() => 'read')
+  expect(await Promise.race([read, pause(100)])).toBeUndefined()
+  expect(await read).toBe('read')
+  copies.lagMs = 0
 })
 
 it('begins anew with a fresh token when the old one is refused, and gives up when that is refused too', async () => {

@@ -1,3 +1,4 @@
+import { noteOwnChange } from '@/api/own-changes'
 import { apiBaseUrl, registerConsumerCancellation } from '@/api/service-runtime'
 import { assertAiConsent } from '@/features/account/ai-consent/ai-consent'
 import type { ChatStreamError } from './reply-stream-types'
@@ -112,7 +113,13 @@ export function openBridgedStream(request: StreamRequest, receiver: StreamReceiv
     receiver.end()
   }
 
-  const entry: Entry = { bridge, ticket, receive: receiver.receive, end, fail }
+  /** What it tells has just been written down. */
+  function receive(text: string): void {
+    noteOwnChange(ticket.url)
+    receiver.receive(text)
+  }
+
+  const entry: Entry = { bridge, ticket, receive, end, fail }
   entries.set(requestId, entry)
   const stopListening = registerConsumerCancellation(close)
   publishTickets(bridge)

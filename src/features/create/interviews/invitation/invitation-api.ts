@@ -1,7 +1,6 @@
 import { isOutcomeUnknown } from '@/api/api-client-error'
 import type { ApiRequestOptions } from '@/api/request-client'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/read-after-change'
 import { decode } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { createUuid } from '@/platform/random'
@@ -148,14 +147,14 @@ export async function submitInviteAnswer(
 
 /** What became of an answer that was sent. */
 export async function fetchAnswerReceipt(answer: AnswerRequest): Promise<InterviewResult<AnswerReceipt>> {
-  const ids = [answer.invitationId, answer.requestId].map(encodeURIComponent).join('/')
-  const path = `${ANSWERS}/requests/${ids}`
+  const path = [answer.invitationId, answer.requestId].map(encodeURIComponent).join('/')
   const message = '暂时无法核验原回答，请稍后重试'
-  const validate = (data: unknown) => validateAnswerReceipt(data, answer)
-  const result = await readAfterChange(
-    path,
-    (reading) => request(path, validate, message, { ...reading, headers: noCacheHeaders }),
-    (receipt) => receipt.ok && Boolean(receipt.data),
+  const options = { headers: noCacheHeaders }
+  const result = await request(
+    `${ANSWERS}/requests/${path}`,
+    (data) => validateAnswerReceipt(data, answer),
+    message,
+    options,
   )
   if (!result.ok) return { ...result, message, kind: (result.status ?? 0) >= 500 ? 'network' : result.kind }
   return result.data ? { ok: true, data: result.data } : invalidReceipt('原回答回执暂时无法确认')

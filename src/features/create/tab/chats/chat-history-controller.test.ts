@@ -12,7 +12,6 @@ const page = (ids: string[], nextCursor: string | null = null) => ({
 function openHistory() {
   const server = {
     owner: 'ana' as string | null,
-    spokenIn: null as string | null,
     load: vi.fn(async (_query: { cursor?: string }): Promise<unknown> => page([])),
     rename: vi.fn(async (change: { chatId: string; title: string }): Promise<unknown> => change),
   }
@@ -20,7 +19,6 @@ function openHistory() {
     load: (query) => server.load(query),
     rename: (change) => server.rename(change),
     scope: () => server.owner,
-    spokenIn: () => server.spokenIn,
   })
   const shown = () => history.state.items.map(({ title }) => title)
   return { ...history, server, shown }
@@ -38,14 +36,6 @@ it('lists each chat once, where it stood first', async () => {
   expect(shown()).toEqual(['a', 'b', 'c'])
   expect(server.load.mock.calls[1]?.[0]).toMatchObject({ cursor: '2', limit: 20 })
   expect(state.hasMore).toBe(false)
-})
-
-it('has the chat that somebody has just begun, though the server lists it a moment later', async () => {
-  const { open, server, shown } = openHistory()
-  server.spokenIn = 'new'
-  server.load.mockResolvedValueOnce(page(['old'])).mockResolvedValueOnce(page(['new', 'old']))
-  open()
-  await vi.waitFor(() => expect(shown()).toEqual(['new', 'old']))
 })
 
 it('drops what was asked for somebody who has gone, and begins anew for the next', async () => {

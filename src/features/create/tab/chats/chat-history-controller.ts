@@ -1,8 +1,7 @@
 import * as v from 'valibot'
 import { shallowReactive, shallowReadonly } from 'vue'
 import { decode } from '@/lib/decode'
-import { readUntil } from '@/lib/read-until'
-import { decodeChatHistoryPage, mergeChats, type ChatHistoryItem, type ChatHistoryPage } from './chat-history-page'
+import { decodeChatHistoryPage, mergeChats, type ChatHistoryItem } from './chat-history-page'
 import { validateChatTitle } from './chat-title'
 
 const PAGE_SIZE = 20
@@ -13,8 +12,6 @@ interface ChatHistoryOptions {
   rename(change: { chatId: string; title: string }): Promise<unknown>
   /** Whose chats they are; null while there is nobody. */
   scope(): string | null
-  /** The chat in which somebody has just said something: it is among the newest. */
-  spokenIn?(): string | null
 }
 
 const freshList = () => ({
@@ -35,7 +32,7 @@ const freshRename = () => ({
 const renamedSchema = v.object({ chatId: v.string(), title: v.pipe(v.string(), v.trim()) })
 
 /** The earlier chats, as the history sheet shows them. What was asked for another account is dropped. */
-export function createChatHistoryController({ load, rename, scope, spokenIn }: ChatHistoryOptions) {
+export function createChatHistoryController({ load, rename, scope }: ChatHistoryOptions) {
   const state = shallowReactive({ visible: false, loading: false, ...freshList(), ...freshRename() })
   let cursor: string | null = null
   let owner: string | null = null
@@ -76,10 +73,7 @@ export function createChatHistoryController({ load, rename, scope, spokenIn }: C
     if (isNext) state.pageError = false
     else state.initialError = false
     try {
-      const read = async (): Promise<ChatHistoryPage> =>
-        decodeChatHistoryPage(await load({ limit: PAGE_SIZE, ...(from && { cursor: from }), signal }), from)
-      const newest = isNext ? null : spokenIn?.()
-      const page = await readUntil(read, ({ items }) => !newest || items.some(({ chatId }) => chatId === newest))
+      const page = decodeChatHistoryPage(await load({ limit: PAGE_SIZE, ...(from && { cursor: from }), signal }), from)
       if (!isCurrent()) return
       cursor = page.nextCursor
       const items = mergeChats(isNext ? state.items : [], page.items)

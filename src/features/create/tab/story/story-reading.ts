@@ -1,7 +1,5 @@
 import { watch } from 'vue'
-import { copies } from '@/api/own-changes'
 import { isObjectRecord } from '@/lib/object-record'
-import { pause } from '@/lib/pause'
 import type { CreateChatConversation, IdentifiedDiscussion } from '../../chat/conversation/conversation-types'
 import type { PendingCreationCommand } from '../../chat/records/pending-creation-commands'
 import type { PendingDiscussion } from '../../chat/records/pending-discussions'
@@ -61,16 +59,8 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
     const { storyId, ownerUserId, sessionId } = before
     const isSame = (next: CreationProject | null): boolean =>
       isNativeDirectionProject(next) && next?.ownerUserId === ownerUserId && next.sessionId === sessionId
-    const readOnce = async (): Promise<boolean> => {
-      const isRead = await state.refresh(storyId, { isCurrent, accepts: isSame })
-      if (isRead && state.project.value) parts.onNativeChange?.(state.project.value)
-      return isRead
-    }
-    if (!(await readOnce())) return
-    // Not every server knows yet of what has just been said. What was new may have come of what was said before that.
-    await pause(copies.lagMs)
-    const isStillHere = focus.focusedStoryId.value === storyId && state.project.value?.storyId === storyId
-    if (isCurrent() && isStillHere) await readOnce()
+    const isRead = await state.refresh(storyId, { isCurrent, accepts: isSame })
+    if (isRead && state.project.value) parts.onNativeChange?.(state.project.value)
   }
 
   /** What a chat tells that is being read may have been said at any time, and the rest is read with it. */

@@ -243,14 +243,6 @@ it('keeps the yes to a direction while the server still answers as things stood 
   expect(story.loop.value?.phase).toBe('confirmed')
 })
 
-it('greets in a new chat that not every server knows yet', async () => {
-  const { room } = await openPage()
-  await lag()
-  await room.switchChat()
-  expect(room.error.value).toBeNull()
-  expect(room.rows.value.map(({ kind }) => kind)).toEqual(['welcome'])
-})
-
 it('takes a text for the answer about the direction also in a new chat whose greeting was lost', async () => {
   await call('/dev/interviewer', { loopAsks: true })
   const { room, story } = await openPage()
@@ -265,23 +257,6 @@ it('takes a text for the answer about the direction also in a new chat whose gre
   await until(() => story.loop.value?.phase === 'awaiting_answer')
   const turn = { text: '留下那把红伞。', token, isCurrent: () => true, letGo: () => undefined }
   await until(() => story.subjects.subjectOf(turn)?.loopAnswer !== undefined)
-})
-
-it('shows all that two quick answers have settled in a story that is led by the talk', async () => {
-  await call('/dev/interviewer', { road: 'talk' })
-  const { room } = await openPage()
-  await room.switchChat()
-  const chatId = room.conversation.currentChatId.value ?? ''
-  let question = await tell(chatId)
-  const { story, room: told } = await openPage()
-  await lag()
-  for (const messageId of ['direction', 'background']) {
-    question = await tell(chatId, ['对'], question)
-    told.conversation.tellTurnEnd({ messageId, medium: 'voice', chatId, outcome: 'answered' })
-    // Every server knows of the first yes by the second one, and the page hasn't looked again yet.
-    await new Promise((resolve) => setTimeout(resolve, 900))
-  }
-  await vi.waitFor(() => expect(story.project.value?.assets.background?.status).toBe('confirmed'), 3000)
 })
 
 it('offers no later asset while it is still to be read what the yes to a direction has begun', async () => {

@@ -30,7 +30,7 @@ it.each<[string, Record<string, string>, object, string]>([
   app.server.answers['GET /api/v1/promo-videos/v1'] = () => ({ data: sampleVideo(changes) })
   const { view } = openPageSetup(useTrailerDone, { assetId: 'v1', ...query }).result
   expect(view.value.loading).toBe(true)
-  await vi.advanceTimersByTimeAsync(3000)
+  await vi.advanceTimersByTimeAsync(10)
   const { loading, statusMessage, showSuccess } = view.value
   expect([loading, statusMessage, showSuccess]).toEqual([false, message, message === ''])
 })

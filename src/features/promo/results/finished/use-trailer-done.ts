@@ -1,6 +1,5 @@
 import { computed, shallowRef } from 'vue'
 import { openWorkPicker } from '@/features/launch/open-work-picker'
-import { readUntil } from '@/lib/read-until'
 import { goBackOr, openPage, redirectPage } from '@/platform/page-host'
 import type { PromoVideoMeta } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
@@ -25,11 +24,7 @@ export function useTrailerDone() {
     assetId.value = query.assetId?.trim() ?? ''
     starringMode.value = query.mode === 'ai' || query.mode === 'self' ? query.mode : null
     const { finalMediaId = '' } = query
-    const answer = await readUntil(
-      () => readPromoVideo(assetId.value),
-      (read) => !read.ok || isProven(read.data, finalMediaId),
-    )
-    statusMessage.value = take(answer, finalMediaId)
+    statusMessage.value = take(await readPromoVideo(assetId.value), finalMediaId)
     isLoading.value = false
   })
 

@@ -2,11 +2,12 @@ import { computed, onScopeDispose, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import type { PromoVodState } from '@/features/create/works/promo-states'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { readUntil } from '@/lib/read-until'
 import { showToast } from '@/platform/messages'
 import { goBackOr, onShow, openPage, redirectPage } from '@/platform/page-host'
 import { nextPromoVodAttempt, retryPromoVod, UNHEARD } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
-import { createVideoPolling, noteVideoWrite, readPromoVideo, type VideoAnswer } from '../video-reading'
+import { createVideoPolling, readPromoVideo, type VideoAnswer } from '../video-reading'
 import { onLocalPreview, takeLocalPreview, type TrailerLocalPreview } from './local-preview'
 import { describeTrailerProgress } from './trailer-phase'
 
@@ -112,10 +113,14 @@ export function useTrailerGenerating() {
       const attempt = nextPromoVodAttempt('failed', cut.attempt)
       const result = await retryPromoVod(assetId.value, { ...cut, attempt })
       const isUnheard = !result.ok && result.kind === UNHEARD
-      if (result.ok || isUnheard) {
-        noteVideoWrite(assetId.value, (video) => video.vodState !== 'failed' || video.vodAttempt >= attempt)
-      }
-      const after = result.ok ? null : await readPromoVideo(assetId.value)
+      const hasBegun = (read: VideoAnswer): boolean =>
+        read.ok && (read.data.vodState !== 'failed' || read.data.vodAttempt >= attempt)
+      const look = () =>
+        readUntil(
+          () => readPromoVideo(assetId.value),
+          (read) => !isUnheard || !read.ok || hasBegun(read),
+        )
+      const after = result.ok ? null : await look()
       isRetrying.value = false
       if (isClosed || !isSameSession()) return
       isRetryOpen = isUnheard

@@ -5,17 +5,15 @@ import { notifyWorkListsChanged } from '@/features/create/works/work-lists-chang
 import { imageErrorMessage } from '@/features/images/image-purposes'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { decodePromoCover, type PromoCover } from '../../creations/promo-video'
-import { noteVideoWrite } from '../video-reading'
 
 export type PromoCoverResult = { ok: true; data: PromoCover } | { ok: false; message: string }
 
 const coverPath = (assetId: string): string => `/api/v1/promo-videos/${encodeURIComponent(assetId)}/cover`
 const failed = (message: string): PromoCoverResult => ({ ok: false, message })
 
-function readCover(assetId: string, data: unknown, unreadable: string): PromoCoverResult {
+function readCover(data: unknown, unreadable: string): PromoCoverResult {
   const cover = decodePromoCover(data)
   if (!cover.ok) return failed(unreadable)
-  noteVideoWrite(assetId, ({ coverMediaId }) => coverMediaId === cover.data.mediaId)
   notifyWorkListsChanged('promos')
   return cover
 }
@@ -28,7 +26,7 @@ export async function uploadPromoCover(assetId: string, filePath: string): Promi
     const { status, body } = await uploadInSession({ path: coverPath(assetId), filePath, name: 'file' })
     const answer = readCoverAnswer(status, body || '{}')
     if (!answer) return failed('封面上传结果无效')
-    if (hasSucceeded(answer)) return readCover(assetId, answer.data, '封面上传结果无效')
+    if (hasSucceeded(answer)) return readCover(answer.data, '封面上传结果无效')
     const fallback = chineseTextOr(answer.message, `封面上传失败（HTTP ${status}）`)
     return failed(imageErrorMessage('promo-cover', answer.code ?? '', fallback))
   } catch {
@@ -41,7 +39,7 @@ export async function restorePromoCover(assetId: string): Promise<PromoCoverResu
   const message = '暂时切不回原封面，请重试'
   try {
     const { data } = await getConsumerApiClient().request(`${coverPath(assetId)}:restore`, { method: 'POST' })
-    return readCover(assetId, data, message)
+    return readCover(data, message)
   } catch {
     return failed(message)
   }

@@ -3,8 +3,9 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { promoReviewOf } from '@/features/create/works/promo-states'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { readUntil } from '@/lib/read-until'
 import type { PromoVideoMeta } from '../../creations/promo-video'
-import { noteVideoWrite, readPromoVideo } from '../video-reading'
+import { readPromoVideo } from '../video-reading'
 
 type Submission =
   | { ok: true; video: PromoVideoMeta }
@@ -20,8 +21,10 @@ export const isSubmitted = ({ reviewStatus }: PromoVideoMeta): boolean =>
 export async function submitPromoVideo(video: PromoVideoMeta): Promise<Submission> {
   const refusal = await send(video)
   if (refusal === undefined) return noteSubmitted({ ...video, reviewStatus: 'pending', reviewReason: null })
-  if (refusal.isUnheard) noteVideoWrite(video.assetId, isSubmitted)
-  const after = await readPromoVideo(video.assetId)
+  const after = await readUntil(
+    () => readPromoVideo(video.assetId),
+    (read) => !refusal.isUnheard || !read.ok || isSubmitted(read.data),
+  )
   if (after.ok && isSubmitted(after.data)) return noteSubmitted(after.data)
   return {
     ok: false,
@@ -32,7 +35,6 @@ export async function submitPromoVideo(video: PromoVideoMeta): Promise<Submissio
 
 /** Its owner may look at a list of their works by now. */
 export function noteSubmitted(video: PromoVideoMeta): Submission {
-  noteVideoWrite(video.assetId, isSubmitted)
   notifyWorkListsChanged('promos')
   return { ok: true, video }
 }

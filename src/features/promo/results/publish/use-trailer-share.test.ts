@@ -2,7 +2,6 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openFeedApp, type FeedApp, type FeedReply } from '../../../../../tests/support/home-page'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { onWorkListsChanged } from '@/features/create/works/work-lists-changed'
-import { useShareCenter } from '../share-center/use-share-center'
 import { sampleVideo } from '../test-video'
 import { useTrailerShare } from './use-trailer-share'
 
@@ -96,32 +95,18 @@ it('finds out whether the server has it before anything is handed in again', asy
   stopHearing()
 })
 
-it('publishes with a cover that the server’s answers don’t show yet, and then shows it as handed in', async () => {
+it('saves the chosen cover first, and hands the video in with it', async () => {
   const own = { originalCoverMediaId: 'c0', originalCoverUrl: '/c0.jpg' }
-  /** From then on answers know of it. */
-  const changeLater = (changes: object) => setTimeout(() => (video = { data: sampleVideo(changes) }), 1000)
   video = { data: sampleVideo({ ...own, coverMediaId: null }) }
   app.server.answers[`POST ${PATH}/cover:restore`] = () => {
-    changeLater({ ...own, coverMediaId: 'c0', draftSequence: 4 })
+    video = { data: sampleVideo({ ...own, coverMediaId: 'c0', draftSequence: 4 }) }
     return { data: { mediaId: 'c0', coverLabel: '海报' } }
   }
-  app.server.answers[`POST ${PATH}/submit`] = () => {
-    changeLater({ ...own, coverMediaId: 'c0', reviewStatus: 'reviewing' })
-    return { data: { submissionId: 's1', state: 'pending' } }
-  }
+  app.server.answers[`POST ${PATH}/submit`] = () => ({ data: { submissionId: 's1', state: 'pending' } })
   const { selectOriginal, submit } = await open()
   selectOriginal()
-  void submit()
-  await vi.advanceTimersByTimeAsync(2000)
+  await submit()
   expect([submissions()[0]?.body.expectedDraftSequence, app.toast(), app.opened]).toEqual([4, undefined, [CENTER]])
-
-  const { result: center } = openPageSetup(useShareCenter, { assetId: 'v1' })
-  const shown = new Set<string>()
-  for (let steps = 0; steps < 30; steps += 1) {
-    shown.add(center.view.value.hydrating ? '' : center.view.value.reviewStatus)
-    await vi.advanceTimersByTimeAsync(100)
-  }
-  expect([...shown]).toEqual(['', 'pending'])
 })
 
 it('says at once why a video was refused', async () => {

@@ -1,6 +1,5 @@
 import { failureFacts } from '@/api/api-client-error'
 import { showScopedToast } from '@/components/toast/scoped-toast'
-import { readUntil } from '@/lib/read-until'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import type { PromoAssetSnapshotReply } from '../../workbench/controller/batch-confirmation'
 import type { PromoWorkspace } from '../../workbench/records/promo-workspace'
@@ -60,17 +59,6 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
     return workspace
   }
 
-  /** What has become of the assets. A server that doesn't know of the batch yet still tells of the handoff before it. */
-  function readResult(
-    sending: Sending,
-    { handoff }: PromoAssetSnapshotReply,
-    { coverage }: PromoWorkspace,
-  ): Promise<PromoWorkspace | null> {
-    const knows = (now: PromoWorkspace | null): boolean =>
-      !now || !handoff || hasHandoff(now, handoff) || now.coverage.handoff_revision !== coverage.handoff_revision
-    return readUntil(() => readWorkspace(sending), knows)
-  }
-
   /** Waits for the handoff without sending anything. False when it takes too long. */
   async function awaitHandoff(sending: Sending, key: string, rounds: { count: number }): Promise<boolean> {
     for (;;) {
@@ -128,7 +116,7 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
 
   async function sendBatch(sending: Sending, first: PromoWorkspace): Promise<void> {
     const reply = await sendUntilSettled(sending, first)
-    const workspace = reply && (await readResult(sending, reply, flow.workspace ?? first))
+    const workspace = reply && (await readWorkspace(sending))
     if (!reply || !workspace) return
     const isInForce = hasHandoff(workspace, reply.handoff)
     const unsettled = reply.items.filter(({ state }) => state === 'review_required')

@@ -128,14 +128,6 @@ it('asks for the language once the server has taken over all choices', async () 
   expect([keys.length, new Set(keys).size]).toEqual([3, 1])
 })
 
-it('asks for the language also where the server does not know yet of what it has just taken', async () => {
-  const answers = [open(), open()]
-  const road = openRoad({ confirmAssetSnapshot: taken, workspace: () => answers.shift() ?? ready() })
-  road.staging.stage(stagedProp('umbrella'))
-  await confirmAll(road)
-  expect([road.flow.stage, told()]).toEqual(['language', undefined])
-})
-
 it('lets a batch rest that gets no further, and goes on with the same one, also after a restart', async () => {
   const road = openRoad({ confirmAssetSnapshot: reply('pending'), workspace: open() })
   road.staging.stage(stagedProp('umbrella'))

@@ -1,5 +1,3 @@
-import { copies } from '@/api/own-changes'
-import { pause } from '@/lib/pause'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import type { PromoWorkbenchIntent } from '../../workbench/commands/intent'
 import type { PromoUseView } from '../../workbench/records/asset-use'
@@ -50,9 +48,6 @@ export function createAssetRecovery(
     assets.error = ''
     if (wasAsked) core.say(generationStateText(answer as PromoOperation))
     await options.changed()
-    // Not every server knows of it yet.
-    await pause(copies.lagMs)
-    if (options.controller() === workbench && options.active()) await options.changed()
   }
 
   function noteFailedCheck(workbench: PromoAssetWorkbenchApi, intent: PromoWorkbenchIntent, failure: unknown): void {

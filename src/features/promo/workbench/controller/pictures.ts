@@ -1,5 +1,4 @@
 import { failureFacts } from '@/api/api-client-error'
-import { onceKnown } from '@/api/once-known'
 import type { PromoRenditionOrder } from '../api/endpoints'
 import type { PromoUseView } from '../records/asset-use'
 import type { PromoMediaRef, PromoVersionRef } from '../records/fields'
@@ -69,9 +68,7 @@ export function createPictureReads(core: WorkbenchCore) {
       const known = caches.picture(key)
       if (known) return known
       const isUnchanged = caches.captureGeneration()
-      const request = (rendition?: PromoRenditionOrder) =>
-        onceKnown(() => api.useViewImage(view.view_ref, role, rendition))
-      const address = await fetchPicture(request, medium, size)
+      const address = await fetchPicture((rendition) => api.useViewImage(view.view_ref, role, rendition), medium, size)
       if (isUnchanged()) caches.keepPicture(key, address)
       return address
     },
