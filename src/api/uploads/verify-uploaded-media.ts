@@ -1,4 +1,3 @@
-import { failureFacts } from '../api-client-error'
 import { throwIfAborted, type abortableSleep } from './upload-abort'
 import { readMediaState, readUploadSession, type UploadClient } from './upload-session-calls'
 import type { UploadSessionRecord } from './upload-session-decode'
@@ -14,9 +13,6 @@ export interface Verification {
 export const isDeadSession = ({ state }: UploadSessionRecord): boolean =>
   ['expired', 'aborted', 'failed'].includes(state)
 
-/** By this look, a second after the file has come, every server knows of it. */
-const SURE_POLL = 3
-
 /** Waits until the server has looked at the stored file, and gives its media id. */
 export async function verifyUploadedMedia(
   { client, sleep, maxPollAttempts, pollIntervalMs }: Verification,
@@ -27,15 +23,11 @@ export async function verifyUploadedMedia(
   let latest = session
   for (let poll = 1; ; poll += 1) {
     throwIfAborted(signal)
-    try {
-      if (poll > 1) latest = (await readUploadSession(client, sessionId, signal)) ?? latest
-      if (isDeadSession(latest)) throw new Error(latest.failureReason ?? `upload_session_${latest.state}`)
-      if (latest.mediaId && (await isMediaReady(client, latest.mediaId, signal))) return latest.mediaId
-    } catch (error) {
-      if (poll >= SURE_POLL || failureFacts(error).status !== 404) throw error
-    }
+    if (isDeadSession(latest)) throw new Error(latest.failureReason ?? `upload_session_${latest.state}`)
+    if (latest.mediaId && (await isMediaReady(client, latest.mediaId, signal))) return latest.mediaId
     if (poll >= maxPollAttempts) throw new Error('media_verification_timeout')
     await sleep(pollIntervalMs, signal)
+    latest = (await readUploadSession(client, sessionId, signal)) ?? latest
   }
 }
 

@@ -113,12 +113,10 @@ export function useTrailerGenerating() {
       const attempt = nextPromoVodAttempt('failed', cut.attempt)
       const result = await retryPromoVod(assetId.value, { ...cut, attempt })
       const isUnheard = !result.ok && result.kind === UNHEARD
-      const hasBegun = (read: VideoAnswer): boolean =>
-        read.ok && (read.data.vodState !== 'failed' || read.data.vodAttempt >= attempt)
       const look = () =>
         readUntil(
           () => readPromoVideo(assetId.value),
-          (read) => !isUnheard || !read.ok || hasBegun(read),
+          (read) => !isUnheard || !read.ok || read.data.vodState !== 'failed' || read.data.vodAttempt >= attempt,
         )
       const after = result.ok ? null : await look()
       isRetrying.value = false
