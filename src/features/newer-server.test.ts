@@ -1,7 +1,17 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { openBuyerPhone } from '../../tests/support/buyer-phone'
-import { addEntry, renewServer } from '../../tests/support/newer-server'
+import { addEntry, changeFirst, renewServer } from '../../tests/support/newer-server'
 import { closePageSetups, openPageSetup } from '../../tests/support/page-setup'
+import { fetchSponsorshipPage } from './wallet/orders/sponsorships/sponsorship-calls'
+import { fetchPlaybackDescriptor } from './consume/content/fetch-playback-descriptor'
+import { legalDocumentDigest } from './legal/legal-digest'
+import { createLegalDocumentStore } from './legal/legal-document-store'
+import { isOnWebOnly } from './legal/open-legal-page'
+import { useLegalConsent } from './legal/use-legal-consent'
+import { submitWithdrawal } from './wallet/withdrawals/withdrawal-requests'
+import { fetchConversations, fetchMessages } from './social/inbox/inbox-api'
+import { notificationText } from './social/inbox/inbox-texts'
+import { fetchAllNotifications } from './social/inbox/notification-feed'
 import { usePointsOutcome } from './wallet/points/outcome/use-points-outcome'
 import { loadApplePackages } from './wallet/app-store/apple-catalog'
 import { usePointsPurchase } from './wallet/points/purchase/use-points-purchase'
@@ -12,13 +22,14 @@ import { useHotPromo } from './wallet/promotion/use-hot-promo'
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
+let phone: Awaited<ReturnType<typeof openBuyerPhone>>
+async function open(as?: string): Promise<void> {
+  vi.useFakeTimers()
+  phone = await openBuyerPhone(as)
+}
+afterEach(() => phone.finish())
+
 describe('whoever pays', () => {
-  let phone: Awaited<ReturnType<typeof openBuyerPhone>>
-  async function open(as?: string): Promise<void> {
-    vi.useFakeTimers()
-    phone = await openBuyerPhone(as)
-  }
-  afterEach(() => phone.finish())
   const ledTo = (): string => phone.opened.at(-1) ?? ''
 
   async function buyPoints() {
@@ -91,4 +102,72 @@ describe('whoever pays', () => {
     await pass(95_000)
     expect((await phone.readPaymentsFor('promotion_order')).map(({ captured }) => captured)).toEqual([false, true])
   })
+  it('is told that a withdrawal in a new state is under way', async () => {
+    await open('linwan')
+    renewServer({ '/api/v1/withdrawals': (one) => void (one.state &&= 'with_the_bank') })
+    expect(await submitWithdrawal(500, 'wechat')).toMatchObject({ kind: 'confirmed', record: { status: 'processing' } })
+  })
+})
+
+it('shows all sponsorships but the one that can’t be read', async () => {
+  await open('linwan')
+  renewServer({ '/api/v1/promo-sponsorships': addEntry('items', { orderId: null }) })
+  expect((await fetchSponsorshipPage(null)).items.length).toBeGreaterThan(1)
+})
+
+it('plays a film of which one quality is new', async () => {
+  await open()
+  renewServer({ '/api/v1/releases/*/episodes/*/playback-descriptor': addEntry('sources', { protocol: 'quic' }) })
+  const film = await fetchPlaybackDescriptor('drama-seventh-key', 'drama-seventh-key-e1')
+  expect(film.ok && film.data.sources.length).toBeGreaterThan(0)
+})
+
+it('lets people agree to texts that only newer versions can show', async () => {
+  await open()
+  vi.setSystemTime('2026-12-24T12:00:00Z')
+  await phone.call('/dev/new-agreement', {})
+  const folder = '/media/legal/mobile/'
+  const text = `${folder}documents/user_agreement/2026.12.01.json`
+  let digest = ''
+  renewServer({
+    [text]: addEntry('blocks', { type: 'film' }),
+    [`${folder}manifest.json`]({ documents }) {
+      const entries = documents as Record<string, unknown>[]
+      for (const entry of entries) if (entry.kind === 'user_agreement') entry.sha256 = digest
+      entries.push({ kind: 'cookies' })
+    },
+    '/api/v1/auth/legal-consent': ({ documentHashes }) =>
+      void Object.assign(documentHashes as object, { user_agreement: digest }),
+  })
+  digest = legalDocumentDigest(await (await fetch(text)).json())
+  const store = createLegalDocumentStore({ manifestUrl: `https://texts.example${folder}manifest.json` })
+  const { load, kind, isReady, documentState } = useLegalConsent({ leave: vi.fn(), findStore: () => store })
+  kind.value = 'user_agreement'
+  await load()
+  expect([isReady.value, isOnWebOnly(documentState.value)]).toEqual([true, true])
+})
+
+it('shows in its place what people have said and received of a new kind', async () => {
+  await open('linwan')
+  renewServer({
+    '/api/v1/conversations': changeFirst('items', { latestMessage: { kind: 'sticker', stickerId: 's1' } }),
+    '/api/v1/conversations/*/messages': changeFirst('items', { kind: 'sticker', text: null }),
+    '/api/v1/notifications': changeFirst('items', {
+      kind: 'birthday',
+      deepLinkKind: 'cake',
+      payload: { title: '生日快乐' },
+    }),
+  })
+  const text = '当前版本暂不支持查看'
+  const talks = await fetchConversations()
+  const [talk, ...others] = talks.ok ? talks.data.items : []
+  expect([talk?.latestMessage?.text, others.length > 0]).toEqual([text, true])
+  const said = await fetchMessages({ conversationId: talk?.conversationId ?? '' })
+  expect(said.ok && said.data.items.slice(0, 2)).toMatchObject([{ sequence: 1, text }, { sequence: 2 }])
+  const told = await fetchAllNotifications()
+  const [first, second] = told.ok ? told.data.items : []
+  expect([first && notificationText(first), second?.kind]).toEqual([
+    { title: '生日快乐', detail: text },
+    expect.any(String),
+  ])
 })

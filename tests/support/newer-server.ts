@@ -11,12 +11,18 @@ export const addEntry =
     entries.unshift({ ...entries[0], ...fields })
   }
 
+/** The first entry says something else. */
+export const changeFirst =
+  (list: string, fields: object): Change =>
+  (answer) =>
+    void Object.assign((answer[list] as object[])[0] ?? {}, fields)
+
 /** Each record has one more field. */
 function addFields(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(addFields)
   if (!isObjectRecord(value)) return value
   const fields = Object.entries(value).map(([name, one]) => [name, addFields(one)])
-  return { ...Object.fromEntries(fields), addedLater: { since: 2 } }
+  return { ...Object.fromEntries(fields), addedLater: 'since 2027' }
 }
 
 /**
@@ -31,7 +37,7 @@ export function renewServer(changes: Readonly<Record<string, Change>> = {}): voi
     if (!response.headers.get('content-type')?.includes('json') || pathname.startsWith('/dev/')) return response
     const body = (await response.json()) as { data?: Record<string, unknown> }
     for (const [path, change] of Object.entries(changes)) {
-      if (body.data && new RegExp(`^${path.replaceAll('*', '[^/]+')}$`).test(pathname)) change(body.data)
+      if (new RegExp(`^${path.replaceAll('*', '[^/]+')}$`).test(pathname)) change(body.data ?? body)
     }
     const { status, headers } = response
     return new Response(JSON.stringify(addFields(body)), { status, headers })

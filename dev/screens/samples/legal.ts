@@ -8,7 +8,11 @@ const consent = { kind: 'privacy_policy', isReady: true, isRecording: false, isD
 export default {
   LegalDocumentScreen: sampleOf(() => import('@/features/legal/LegalDocumentScreen.vue'), {
     route: 'pages/me/privacy-policy',
-    states: { full: { title: '隐私政策', documentState: policy }, empty: { title: '隐私政策', ...missing } },
+    states: {
+      full: { title: '隐私政策', documentState: policy },
+      empty: { title: '隐私政策', ...missing },
+      web: { title: '隐私政策', documentState: { status: 'unavailable', reasonCode: 'document_unreadable' } },
+    },
   }),
   LegalConsentScreen: sampleOf(() => import('@/features/legal/LegalConsentScreen.vue'), {
     route: 'pages/me/legal-consent',

@@ -31,7 +31,6 @@ describe('a manifest', () => {
     ['a path that is not made of kind and version', [{ ...policy, documentPath: `${policy.documentPath}x` }]],
     ['a digest in capitals', [{ ...policy, sha256: 'A'.repeat(64) }]],
     ['a document in force before its approval', [{ ...policy, approval: approvedLater }]],
-    ['a key that nobody knows', [{ ...policy, url: 'https://elsewhere.example' }]],
   ])('is refused as a whole with %s', (_name, documents) => {
     const manifest = { schemaVersion: 1 as const, documents }
     expect(parseLegalManifest(manifest)).toBeNull()
@@ -46,7 +45,13 @@ describe('a manifest', () => {
     ['without the user agreement', [policy], consent, inForce, false],
     ['with a version that ends a path', [policy, versioned(agreement, '../1')], consent, inForce, false],
     ['with a version of 65 characters', [policy, versioned(agreement, '1'.repeat(65))], consent, inForce, false],
-    ['with more about the consent', [policy, agreement], { ...consent, by: 'me' }, inForce, false],
+    [
+      'with more fields and documents',
+      [policy, agreement, { kind: 'cookies' }],
+      { ...consent, by: 'me' },
+      inForce,
+      true,
+    ],
   ])('from the server, %s, counts: %#', (_name, documents, given, now, isValid) => {
     const manifest = { schemaVersion: 1, documents, consent: given }
     expect(parseRemoteLegalManifest(manifest, now) !== null).toBe(isValid)
@@ -68,14 +73,13 @@ describe('a document', () => {
     ['a list of nothing', [{ type: 'list', items: [] }]],
     ['a table row that lacks a cell', [{ type: 'table', columns: ['甲', '乙'], rows: [['1', '2'], ['3']] }]],
     ['markup', [{ type: 'html', text: '<b>一句话</b>' }]],
-    ['no blocks', []],
   ])('is not shown at all with %s', (_name, faulty) => {
     expect(check([paragraph]).status).toBe('available')
-    const blocks = faulty.length > 0 ? [paragraph, ...faulty] : []
-    expect(check(blocks)).toEqual({ status: 'unavailable', reasonCode: 'document_invalid' })
+    expect(check([paragraph, ...faulty])).toEqual({ status: 'unavailable', reasonCode: 'document_unreadable' })
   })
 
-  it('is not shown under another version, nor without an entry', () => {
+  it('is not shown under another version, nor without a text or an entry', () => {
+    expect(check([])).toMatchObject({ reasonCode: 'document_invalid' })
     expect(check([paragraph], '2026.01.01')).toMatchObject({ reasonCode: 'document_invalid' })
     const withoutBrief = { schemaVersion: 1 as const, documents: [policy] }
     expect(checkLegalDocument('privacy_brief', withoutBrief)).toMatchObject({ reasonCode: 'no_effective_document' })

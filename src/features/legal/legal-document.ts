@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import type { DeepReadonly } from 'vue'
-import { filledText, nonEmpty } from '@/lib/decode'
+import { decodeOrNull, filledText, nonEmpty } from '@/lib/decode'
 import { BUILTIN_LEGAL_DOCUMENTS, BUILTIN_LEGAL_MANIFEST } from './builtin-documents'
 import {
   legalKindSchema,
@@ -12,22 +12,22 @@ import {
 
 const filledList = <Schema extends v.GenericSchema>(schema: Schema) => v.pipe(v.array(schema), v.minLength(1))
 
-const headingSchema = v.strictObject({ type: v.literal('heading'), level: v.picklist([1, 2, 3]), text: v.string() })
+const headingSchema = v.object({ type: v.literal('heading'), level: v.picklist([1, 2, 3]), text: v.string() })
 
-const runSchema = v.strictObject({
+const runSchema = v.object({
   text: nonEmpty,
   strong: v.exactOptional(v.boolean()),
 })
 
 const paragraphSchema = v.pipe(
-  v.strictObject({ type: v.literal('paragraph'), text: v.string(), segments: v.exactOptional(filledList(runSchema)) }),
+  v.object({ type: v.literal('paragraph'), text: v.string(), segments: v.exactOptional(filledList(runSchema)) }),
   v.check(({ text, segments }) => !segments || segments.map((run) => run.text).join('') === text),
 )
 
-const listSchema = v.strictObject({ type: v.literal('list'), items: filledList(v.string()) })
+const listSchema = v.object({ type: v.literal('list'), items: filledList(v.string()) })
 
 const tableSchema = v.pipe(
-  v.strictObject({
+  v.object({
     type: v.literal('table'),
     columns: filledList(v.string()),
     rows: filledList(v.array(v.string())),
@@ -35,10 +35,14 @@ const tableSchema = v.pipe(
   v.check(({ columns, rows }) => rows.every((row) => row.length === columns.length)),
 )
 
-const documentSchema = v.strictObject({
+const fileSchema = v.object({
   schemaVersion: v.literal(1),
   kind: legalKindSchema,
   version: filledText('version'),
+  blocks: filledList(v.unknown()),
+})
+const documentSchema = v.object({
+  ...fileSchema.entries,
   blocks: filledList(v.variant('type', [headingSchema, paragraphSchema, listSchema, tableSchema])),
 })
 
@@ -56,11 +60,12 @@ export type LegalDocumentState =
   | { readonly status: 'available'; readonly document: LegalDocument }
   | {
       readonly status: 'unavailable'
-      readonly reasonCode: 'manifest_invalid' | 'no_effective_document' | 'document_invalid'
+      /** "document_unreadable": only newer versions of the app can show it. The web has it, too. */
+      readonly reasonCode: 'manifest_invalid' | 'no_effective_document' | 'document_invalid' | 'document_unreadable'
     }
 
 /**
- * The document of a kind, if it is whole: one faulty block makes all of it unavailable. Digests are not looked at here;
+ * The document of a kind, if it is whole: one block that can't be read makes all of it unavailable. Digests are not looked at here;
  * they are checked when a set is taken over.
  */
 export function checkLegalDocument(
@@ -72,8 +77,11 @@ export function checkLegalDocument(
   if (!entries) return { status: 'unavailable', reasonCode: 'manifest_invalid' }
   const entry = entries.find((candidate) => candidate.kind === kind)
   if (!entry) return { status: 'unavailable', reasonCode: 'no_effective_document' }
-  const result = v.safeParse(documentSchema, files[entry.documentPath])
-  const isWanted = result.success && result.output.kind === kind && result.output.version === entry.version
-  if (!isWanted) return { status: 'unavailable', reasonCode: 'document_invalid' }
-  return { status: 'available', document: { ...result.output, approval: entry.approval } }
+  const file = decodeOrNull(fileSchema, files[entry.documentPath])
+  if (file?.kind !== kind || file.version !== entry.version) {
+    return { status: 'unavailable', reasonCode: 'document_invalid' }
+  }
+  const document = decodeOrNull(documentSchema, file)
+  if (!document) return { status: 'unavailable', reasonCode: 'document_unreadable' }
+  return { status: 'available', document: { ...document, approval: entry.approval } }
 }

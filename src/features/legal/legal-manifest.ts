@@ -17,12 +17,12 @@ export const CONFIRMED_KINDS = ['privacy_policy', 'user_agreement'] as const sat
 const instantSchema = v.pipe(v.string(), v.check(isStrictUtcInstant))
 
 const approvalSchema = v.pipe(
-  v.strictObject({ approvedBy: filledText('approvedBy'), approvedAt: instantSchema, effectiveAt: instantSchema }),
+  v.object({ approvedBy: filledText('approvedBy'), approvedAt: instantSchema, effectiveAt: instantSchema }),
   v.check(({ approvedAt, effectiveAt }) => Date.parse(effectiveAt) >= Date.parse(approvedAt)),
 )
 
 const entrySchema = v.pipe(
-  v.strictObject({
+  v.object({
     kind: legalKindSchema,
     version: filledText('version'),
     status: v.literal('effective'),
@@ -36,19 +36,22 @@ const entrySchema = v.pipe(
 const manifestFields = {
   schemaVersion: v.literal(1),
   documents: v.pipe(
+    v.array(v.looseObject({ kind: v.string() })),
+    // Newer versions of the app may have more documents.
+    v.filterItems(({ kind }) => v.is(legalKindSchema, kind)),
     v.array(entrySchema),
     v.check((entries) => new Set(entries.map(({ kind }) => kind)).size === entries.length),
   ),
 }
 
-const manifestSchema = v.strictObject(manifestFields)
+const manifestSchema = v.object(manifestFields)
 
 const IDENTIFIER = /^[A-Za-z0-9][\w.-]{0,63}$/
 
 const fullManifestSchema = v.pipe(
-  v.strictObject({
+  v.object({
     ...manifestFields,
-    consent: v.strictObject({
+    consent: v.object({
       version: v.pipe(v.string(), v.regex(IDENTIFIER)),
       requiresConfirmation: v.boolean(),
     }),

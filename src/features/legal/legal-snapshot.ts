@@ -13,7 +13,7 @@ export interface LegalSnapshot {
   readonly refreshFailed: boolean
 }
 
-/** Gives null unless every document is there, is whole, and is the very one that the manifest names. */
+/** Gives null unless every document is there, and is the very one that the manifest names. */
 export function verifyLegalSnapshot(
   manifestValue: unknown,
   documents: unknown,
@@ -23,12 +23,11 @@ export function verifyLegalSnapshot(
   const manifest = parseRemoteLegalManifest(manifestValue, now)
   if (!manifest || !isObjectRecord(documents)) return null
   const snapshot: LegalSnapshot = { manifest, documents, source, refreshing: false, refreshFailed: false }
-  const isVerified = manifest.documents.every(
-    ({ kind, documentPath, sha256 }) =>
-      documentPath in documents &&
-      legalDocumentDigest(documents[documentPath]) === sha256 &&
-      documentInSnapshot(snapshot, kind).status === 'available',
-  )
+  const isVerified = manifest.documents.every(({ kind, documentPath, sha256 }) => {
+    if (!(documentPath in documents) || legalDocumentDigest(documents[documentPath]) !== sha256) return false
+    const state = documentInSnapshot(snapshot, kind)
+    return state.status === 'available' || state.reasonCode === 'document_unreadable'
+  })
   return isVerified ? snapshot : null
 }
 

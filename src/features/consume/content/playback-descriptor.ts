@@ -71,6 +71,21 @@ export function decodePlaybackSource(value: unknown, protocols: readonly Playbac
   return { ...source, audioCodec }
 }
 
+/** A quality that only newer versions can read is left out, as long as there is another one. */
+function readSources(values: readonly unknown[], protocols: readonly PlaybackProtocol[]): PlaybackSource[] {
+  const failures: unknown[] = []
+  const sources = values.flatMap((value) => {
+    try {
+      return decodePlaybackSource(value, protocols)
+    } catch (error) {
+      failures.push(error)
+      return []
+    }
+  })
+  if (sources.length === 0) throw failures[0]
+  return sources
+}
+
 export function decodePlaybackDescriptor(
   value: unknown,
   purpose: PlaybackPurpose,
@@ -84,13 +99,15 @@ export function decodePlaybackDescriptor(
   const mediaId = readText(value, 'mediaId')
   const generation = readPositive(value, 'generation')
   if (value.purpose !== purpose) throw invalid('purpose')
-  const defaultQuality = readText(value, 'defaultQuality')
+  const usualQuality = readText(value, 'defaultQuality')
   const { expiresAt, posterUrl } = value
   if (!isZonedInstant(expiresAt)) throw invalid('expiry')
   if (posterUrl !== null && !isHttpUrl(posterUrl)) throw invalid('poster')
   if (!Array.isArray(value.sources) || value.sources.length === 0) throw invalid('sources')
-  const sources = value.sources.map((source) => decodePlaybackSource(source, protocols))
-  if (!sources.some(({ quality }) => quality === defaultQuality)) throw invalid('default quality')
+  const sources = readSources(value.sources, protocols)
+  const usual = sources.find(({ quality }) => quality === usualQuality)
+  const { quality: defaultQuality } = usual ?? sources[0] ?? {}
+  if (!defaultQuality || (!usual && sources.length === value.sources.length)) throw invalid('default quality')
   const watchGrant = watchGrantOf(value.watchGrant)
   const { firstFramePath } = value
   return {

@@ -30,23 +30,9 @@ const conversations = (item: object, folder: object = { count: 0, items: [] }) =
 it.each<[string, object, string | null]>([
   ['a plain row', conversation('c2'), null],
   ['more unread than there are', conversation('c2', { unreadCount: 4 }), 'conversation_page_invalid_item'],
-  [
-    'a participant too many',
-    conversation('c2', { participantIds: ['me', 'you', 'she'] }),
-    'conversation_page_invalid_item',
-  ],
+  ['a talk of three', conversation('c2', { participantIds: ['me', 'you', 'she'] }), null],
   ['the same conversation', conversation('c1'), 'conversation_page_invalid_item'],
-  ['120 emoji', conversation('c2', { latestMessage: { kind: 'text', text: '🌧'.repeat(120) } }), null],
-  [
-    '121 characters',
-    conversation('c2', { latestMessage: { kind: 'text', text: '雨'.repeat(121) } }),
-    'conversation_page_invalid_item',
-  ],
-  [
-    'a picture without a text',
-    conversation('c2', { latestMessage: { kind: 'image' } }),
-    'conversation_page_invalid_item',
-  ],
+  ['a message without a kind', conversation('c2', { latestMessage: {} }), 'conversation_page_invalid_item'],
   [
     'a third person',
     conversation('c2', { peer: { userId: 'she', displayName: '她', avatarUrl: null } }),
@@ -100,10 +86,16 @@ const invite = { kind: 'watch_party_invite', text: null, inviteCapabilityId: 'i'
 it.each([
   [[message(5), message(6, { ...invite, resourceRef: 'watch_party_invite:i' })], null],
   [[message(6)], 'message_page_invalid_item'],
-  [[message(5, { ...invite, resourceRef: 'watch_party_invite:j' })], 'message_page_invalid_item'],
   [[message(5, { conversationId: 'd' })], 'message_page_invalid_item'],
 ])('reads messages without a gap: %j', (items, reason) => {
   expect(decodeMessagePage({ items, nextCursor: null }, 'c', 4)).toMatchObject(reason ? { reason } : { ok: true })
+})
+
+it('lets nobody accept an invitation that names another one', () => {
+  const items = [message(5, { ...invite, resourceRef: 'watch_party_invite:j' })]
+  expect(decodeMessagePage({ items, nextCursor: null }, 'c', 4)).toMatchObject({
+    data: { items: [{ kind: 'text', text: '当前版本暂不支持查看' }] },
+  })
 })
 
 let app: AccountApp

@@ -3,7 +3,7 @@ import { decodeOrNull, wholeNumber, wholeNumberFrom } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import {
   conversationSchema,
-  notificationSchema,
+  sentNotificationSchema,
   threadMessageSchema,
   type ConversationSummary,
   type NotificationItem,
@@ -60,7 +60,7 @@ function readConversations(values: unknown[], seen: Set<string>): ConversationSu
 
 export const decodeNotificationPage = (reply: unknown, afterCursor: number): Decoded<NotificationPage> =>
   decodePage('notification_page', reply, afterCursor, (value, last, seen) => {
-    const item = decodeOrNull(notificationSchema, value)
+    const item = decodeOrNull(sentNotificationSchema, value)
     const isNext = item && item.cursor > last && !seen.has(item.notificationId)
     return isNext ? { item, id: item.notificationId, place: item.cursor } : null
   })

@@ -4,22 +4,21 @@ import { isObjectRecord } from '@/lib/object-record'
 import { NOTIFICATION_KIND_NAMES, NOTIFICATION_TARGET_NAMES } from './notification-kinds'
 
 /*
- * What the server tells of conversations, messages and notifications. Nothing is repaired: one record that breaks a rule makes
- * the whole answer useless, since counts and places depend on each other.
+ * What the server tells of conversations, messages and notifications. Nothing is left out or repaired, since counts and places
+ * depend on each other: one record without its place makes the whole answer useless. What only newer versions of the app know
+ * keeps its place, and says so.
  */
+const TOO_NEW = '当前版本暂不支持查看'
 
 const textOrNone = v.nullable(v.string())
 
-const MOST_PREVIEW_CHARACTERS = 120
-const previewSchema = v.variant('kind', [
-  v.strictObject({
-    kind: v.literal('text'),
-    text: v.pipe(
-      v.string(),
-      v.check((text) => Array.from(text).length <= MOST_PREVIEW_CHARACTERS),
-    ),
-  }),
-  v.strictObject({ kind: v.picklist(['image', 'watch_party_invite']), text: v.null() }),
+const previewSchema = v.union([
+  v.object({ kind: v.literal('text'), text: v.string() }),
+  v.object({ kind: v.picklist(['image', 'watch_party_invite']), text: v.null() }),
+  v.pipe(
+    v.object({ kind: v.string() }),
+    v.transform(() => ({ kind: 'text' as const, text: TOO_NEW })),
+  ),
 ])
 export type LatestMessagePreview = Readonly<v.InferOutput<typeof previewSchema>>
 
@@ -29,9 +28,11 @@ export type ConversationPeer = Readonly<v.InferOutput<typeof peerSchema>>
 export const conversationSchema = v.pipe(
   v.object({
     conversationId: filledTrimmed,
+    /** Of two people who talk to each other. Any other talk is with nobody in particular. */
     participantIds: v.pipe(
-      v.strictTuple([filledTrimmed, filledTrimmed]),
-      v.check(([one, other]) => one !== other),
+      v.array(filledTrimmed),
+      v.check((ids) => new Set(ids).size === ids.length),
+      v.transform((ids) => (ids.length === 2 ? ids : [])),
     ),
     /** It stands in the strangers' folder. */
     folded: v.boolean(),
@@ -43,7 +44,7 @@ export const conversationSchema = v.pipe(
     lastMessageAt: v.nullish(instant),
   }),
   v.check(({ lastSequence, readThroughSequence, unreadCount }) => unreadCount <= lastSequence - readThroughSequence),
-  v.check(({ peer, participantIds }) => !peer || participantIds.includes(peer.userId)),
+  v.check(({ peer, participantIds: ids }) => !peer || ids.length === 0 || ids.includes(peer.userId)),
 )
 /** A row of the list of conversations. */
 export type ConversationSummary = Readonly<v.InferOutput<typeof conversationSchema>>
@@ -56,19 +57,35 @@ export function withoutLatestMessage({
   return conversation
 }
 
-export const notificationSchema = v.object({
+const notification = {
   notificationId: filledTrimmed,
-  kind: v.picklist(NOTIFICATION_KIND_NAMES),
   /** Its place among all notifications of the account. */
   cursor: positiveInteger,
-  deepLinkKind: v.picklist(NOTIFICATION_TARGET_NAMES),
-  resourceRef: textOrNone,
   payload: v.custom<Readonly<Record<string, unknown>>>(isObjectRecord),
   /** Null: it is unread. Without it, it counts as read. */
   readAt: v.nullish(instant),
   createdAt: v.nullish(instant),
+}
+const kindSchema = v.picklist(NOTIFICATION_KIND_NAMES)
+export const notificationSchema = v.object({
+  ...notification,
+  kind: kindSchema,
+  deepLinkKind: v.picklist(NOTIFICATION_TARGET_NAMES),
+  resourceRef: textOrNone,
 })
 export type NotificationItem = Readonly<v.InferOutput<typeof notificationSchema>>
+
+/** As the server sends it. What is new leads nowhere. */
+export const sentNotificationSchema = v.union([
+  notificationSchema,
+  v.pipe(
+    v.object({ ...notification, kind: v.string(), deepLinkKind: v.string() }),
+    v.transform(({ kind, payload, ...item }): NotificationItem => {
+      const words = v.is(kindSchema, kind) ? payload : { title: payload.title, body: TOO_NEW }
+      return { ...item, kind: 'system', deepLinkKind: 'none', resourceRef: null, payload: words }
+    }),
+  ),
+])
 
 /** The finished story is read, not edited. */
 export const isNovelReadyNotification = ({ kind, deepLinkKind, payload }: NotificationItem): boolean =>
@@ -83,7 +100,7 @@ const message = {
 }
 const INVITE = 'watch_party_invite'
 
-export const threadMessageSchema = v.variant('kind', [
+const knownMessageSchema = v.variant('kind', [
   v.object({
     ...message,
     kind: v.literal('text'),
@@ -112,4 +129,15 @@ export const threadMessageSchema = v.variant('kind', [
     v.check(({ resourceRef, inviteCapabilityId }) => resourceRef === `${INVITE}:${inviteCapabilityId}`),
   ),
 ])
-export type ThreadMessage = Readonly<v.InferOutput<typeof threadMessageSchema>>
+export type ThreadMessage = Readonly<v.InferOutput<typeof knownMessageSchema>>
+
+export const threadMessageSchema = v.union([
+  knownMessageSchema,
+  v.pipe(
+    v.object({ ...message, kind: v.string() }),
+    v.transform((sent): ThreadMessage => {
+      const nothing = { mediaId: null, resourceRef: null, inviteCapabilityId: null }
+      return { ...sent, ...nothing, kind: 'text', text: TOO_NEW }
+    }),
+  ),
+])

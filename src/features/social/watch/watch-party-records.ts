@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filledTrimmed, positiveInteger, wholeNumber } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, positiveInteger, wholeNumber, wordOr } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import type { Decoded } from '../inbox/inbox-pages'
 
@@ -32,15 +32,16 @@ export function decodeWatchParty(value: unknown, partyId?: string): WatchPartySn
 }
 
 const EVENT_KINDS = ['ready', 'play', 'pause', 'seek', 'chat'] as const
-const eventHead = { eventId: filledTrimmed, sequence: positiveInteger, kind: v.picklist(EVENT_KINDS) }
+/** An event of a new kind has its place among the others, and changes nothing that this app shows. */
+const eventHead = { eventId: filledTrimmed, sequence: positiveInteger, kind: wordOr(EVENT_KINDS, 'new') }
 const eventSchema = v.pipe(
   v.object({
     ...eventHead,
-    payload: v.record(v.string(), v.unknown()),
+    payload: v.fallback(v.record(v.string(), v.unknown()), {}),
   }),
   v.transform(({ payload, ...event }) => ({
     ...event,
-    position: decodeOrNull(wholeNumber, payload.position),
+    position: event.kind === 'new' ? null : decodeOrNull(wholeNumber, payload.position),
     /** Who is ready; only a "ready" event tells. */
     readiness: event.kind === 'ready' ? decodeOrNull(readinessSchema, payload) : null,
   })),

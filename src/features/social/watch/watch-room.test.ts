@@ -34,6 +34,10 @@ it('follows events only one after the other', () => {
     phase: 'ready',
     snapshot: { lastSequence: 5, playbackState: 'playing', position: 9, readyMemberIds: [] },
   })
+  expect(applyWatchPartyEvents(played, events(wire(6, 'confetti', { position: 70 }), wire(7)))).toMatchObject({
+    phase: 'ready',
+    snapshot: { lastSequence: 7, position: 9 },
+  })
   // The server's copy is late: the room stays as it is, and open.
   expect(takeRoomSnapshot(played, snapshot)).toEqual(played)
   expect(decodeWatchPartyEvents({ items: [wire(2), wire(2)] }, 0)).toMatchObject({ reason: '共看事件发生重放或倒退' })

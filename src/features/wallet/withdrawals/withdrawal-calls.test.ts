@@ -51,7 +51,7 @@ it.each<[name: string, items: unknown, why: string]>([
 
 it('shows no balance that is not one, and leaves out only the records that it cannot read', async () => {
   let availableMinor = 0
-  answer(() => ({ availableMinor, items: [{ ...wire, state: 'odd' }, wire] }))
+  answer(() => ({ availableMinor, items: [{ ...wire, destinationType: 'odd' }, wire] }))
   expect(await fetchWithdrawalSnapshot(false)).toMatchObject({
     availableAmountCents: 0,
     records: [{ status: 'processing' }],

@@ -21,17 +21,12 @@ export interface WithdrawalRecord {
   failureReason: string | null
 }
 
-const STATUSES = {
-  created: 'processing',
-  risk_review: 'processing',
-  frozen: 'processing',
-  submitted: 'processing',
-  unknown: 'processing',
-  reconciling: 'processing',
-  succeeded: 'success',
-  failed: 'failed',
-  cancelled: 'failed',
-} as const
+/** In any other state it is under way. */
+const ENDS = new Map<string, WithdrawalStatus>([
+  ['succeeded', 'success'],
+  ['failed', 'failed'],
+  ['cancelled', 'failed'],
+])
 
 // It may be missing, too.
 const anything = v.optional(v.unknown())
@@ -40,7 +35,7 @@ const wireSchema = v.object({
   withdrawalId: filled,
   amountMinor: v.pipe(v.number(), v.safeInteger()),
   destinationType: v.picklist(['wechat', 'alipay']),
-  state: v.custom<keyof typeof STATUSES>((value) => typeof value === 'string' && Object.hasOwn(STATUSES, value)),
+  state: filled,
   createdAt: instant,
   providerReference: anything,
   riskReasonCode: anything,
@@ -57,7 +52,7 @@ export function decodeWithdrawalRecord(value: unknown): WithdrawalRecord | null 
   const wire = decodeOrNull(wireSchema, value)
   if (!wire) return null
   const { withdrawalId, amountMinor: amountCents, destinationType: method, providerReference, riskReasonCode } = wire
-  const status = STATUSES[wire.state]
+  const status = ENDS.get(wire.state) ?? 'processing'
   const createdAt = new Date(wire.createdAt)
   return {
     withdrawalId,

@@ -7,7 +7,7 @@ import { takeStoryOrder } from '../story-order'
 import { decodeOutlineRecord } from './fetch-outline'
 import { resolveOutlinePrimaryAction } from './outline-action'
 import { outlineGenerationView, reduceOutlineGeneration, type OutlineGenerationEvent } from './outline-generation'
-import { buildStoryCardOutlines, storyMetaSchema } from './story-card-outlines'
+import { findStoryOutline, storyMetaSchema } from './story-card-outlines'
 import { useOutlineGeneratedPage } from './use-outline-generated-page'
 import { useOutlinePage } from './use-outline-page'
 
@@ -91,7 +91,7 @@ it.each<[what: string, changes: object, shown: object]>([
     { selectionHint: '采访有更新；写作仍按已选版本。 · 历史卡：生成前服务端可能要求确认当前材料。' },
   ],
 ])('shows %s', (_what, changes, shown) => {
-  expect(buildStoryCardOutlines(decode(storyMetaSchema, metaOf(changes)), new Date(NOW))).toMatchObject([shown])
+  expect(findStoryOutline(decode(storyMetaSchema, metaOf(changes)), 's1', new Date(NOW))).toMatchObject(shown)
 })
 
 async function openOutline(query: Record<string, string>) {
@@ -146,9 +146,11 @@ it.each([
   expect((await openOutline(query)).view.value.loadState).toBe(loadState)
 })
 
-it('fails when the list of stories has a card without its day', async () => {
-  answers['/api/v1/creation/story-meta'] = () => ({ data: metaOf({ storyCards: [card('s1', { createdAt: 7 })] }) })
+it('fails when its own card has no day, and not when another one’s has none', async () => {
+  const storyCards = [card('s1', { createdAt: 7 }), card('s2')]
+  answers['/api/v1/creation/story-meta'] = () => ({ data: metaOf({ storyCards }) })
   expect((await openOutline({ storyId: 's1' })).view.value.loadState).toBe('error')
+  expect((await openOutline({ storyId: 's2' })).view.value.loadState).toBe('ready')
 })
 
 const generation = outlineGenerationView({

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
-import { lenient, lenientOrNull, listOrEmpty, textIfGiven, textOrEmpty } from '@/lib/decode'
+import { decode, lenient, lenientOrNull, listOrEmpty, textIfGiven, textOrEmpty } from '@/lib/decode'
+import { isObjectRecord } from '@/lib/object-record'
 
 const NO_STRUCTURE = { opening: '', development: '', turn: '', resolution: '' }
 const structureSchema = v.object({
@@ -27,7 +28,7 @@ const jobSchema = v.object({ storyId: v.string(), status: textOrEmpty, novelId: 
 export const storyMetaSchema = v.object({
   activeStoryId: lenientOrNull(v.string()),
   stories: v.array(v.unknown()),
-  storyCards: v.array(cardSchema),
+  storyCards: v.array(v.unknown()),
   generationJobs: listOrEmpty(jobSchema),
 })
 
@@ -48,15 +49,16 @@ export interface StoryCardOutline {
   createdAt: string
 }
 
-/** The outlines of all stories, the newest first. Of two cards for one story the later one counts. */
-export function buildStoryCardOutlines(meta: StoryMeta, now = new Date()): StoryCardOutline[] {
-  const { activeStoryId, generationJobs } = meta
-  const today = dayOf(now.toISOString())
+/** The outline of one story; null when it has none. Of two cards the later one counts. Fails when that can't be read. */
+export function findStoryOutline(meta: StoryMeta, storyId: string, now = new Date()): StoryCardOutline | null {
+  const { activeStoryId, generationJobs, storyCards } = meta
+  const found = storyCards.filter((one) => isObjectRecord(one) && one.storyId === storyId).at(-1)
+  if (!found) return null
+  const card = decode(cardSchema, found)
   const jobs = new Map(generationJobs.map((job) => [job.storyId, job]))
-  const cards = new Map(meta.storyCards.map((card) => [card.storyId, card]))
   const writtenIds = [...jobs.values()].filter(({ status }) => status === 'running').map(({ storyId }) => storyId)
 
-  function actionOf(storyId: string, isDone: boolean): StoryCardOutline['generateAction'] {
+  function actionOf(isDone: boolean): StoryCardOutline['generateAction'] {
     if (!isDone && writtenIds.includes(storyId)) return 'generating'
     // What was ordered once, and has failed, has had its turn already.
     const hasFailed = jobs.get(storyId)?.status === 'failed'
@@ -64,28 +66,24 @@ export function buildStoryCardOutlines(meta: StoryMeta, now = new Date()): Story
     return isOtherActive || writtenIds.some((id) => id !== storyId) ? 'blocked' : 'generate'
   }
 
-  function outlineOf(card: StoryCard): StoryCardOutline {
-    const { storyId, title, promise, structure, createdAt } = card
-    const job = jobs.get(storyId)
-    const generatedAssetId = job?.novelId.trim() ? job.novelId : null
-    const isDone = job?.status === 'done' && generatedAssetId !== null
-    const tab = dayOf(createdAt) === today ? 'today' : 'pending'
-    const generateAction = actionOf(storyId, isDone)
-    return {
-      storyId,
-      title,
-      note: promise,
-      structure,
-      createdAt,
-      generatedAssetId,
-      tab: isDone ? 'ready' : tab,
-      generateAction,
-      generateBlocked: generateAction === 'blocked',
-      selectionHint: selectionHintOf(card),
-    }
+  const { title, promise, structure, createdAt } = card
+  const job = jobs.get(storyId)
+  const generatedAssetId = job?.novelId.trim() ? job.novelId : null
+  const isDone = job?.status === 'done' && generatedAssetId !== null
+  const tab = dayOf(createdAt) === dayOf(now.toISOString()) ? 'today' : 'pending'
+  const generateAction = actionOf(isDone)
+  return {
+    storyId,
+    title,
+    note: promise,
+    structure,
+    createdAt,
+    generatedAssetId,
+    tab: isDone ? 'ready' : tab,
+    generateAction,
+    generateBlocked: generateAction === 'blocked',
+    selectionHint: selectionHintOf(card),
   }
-
-  return [...cards.values()].sort((one, other) => other.createdAt.localeCompare(one.createdAt)).map(outlineOf)
 }
 
 /** Days change at midnight UTC, here as on the server. */

@@ -13,7 +13,7 @@ import { giveStoryOrder, wantsStoryWritten } from '../story-order'
 import { fetchOutline } from './fetch-outline'
 import { resolveOutlinePrimaryAction } from './outline-action'
 import type { OutlineRecord } from './outline-record'
-import { buildStoryCardOutlines, storyMetaSchema, type StoryCardOutline } from './story-card-outlines'
+import { findStoryOutline, storyMetaSchema, type StoryCardOutline } from './story-card-outlines'
 
 interface OutlineView {
   loadState: 'loading' | 'ready' | 'miss' | 'error'
@@ -31,7 +31,7 @@ const shown = (loadState: OutlineView['loadState'], found: Partial<OutlineView> 
 async function readStoryCard(storyId: string): Promise<OutlineView> {
   try {
     const meta = decode(storyMetaSchema, await createCreationChatApi().fetchStoryMeta())
-    const outline = buildStoryCardOutlines(meta).find((one) => one.storyId === storyId)
+    const outline = findStoryOutline(meta, storyId)
     return outline ? shown('ready', { outline }) : shown('miss')
   } catch {
     return shown('error')

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decode, lenientOrNull, nonEmpty } from '@/lib/decode'
+import { decode, lenientOrNull, nonEmpty, readableEntries } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { promoSupportRequest } from '../../promo-support/promo-support-calls'
 import { sponsorshipOrderSchema, type SponsorshipOrder } from '../../promo-support/sponsorship-order'
@@ -8,7 +8,7 @@ const ORDERS = '/api/v1/promo-sponsorships'
 const PAGE_SIZE = 20
 
 const pageSchema = v.object({
-  items: v.array(sponsorshipOrderSchema),
+  items: readableEntries(sponsorshipOrderSchema),
   nextCursor: lenientOrNull(nonEmpty),
 })
 export type SponsorshipPage = Readonly<v.InferOutput<typeof pageSchema>>
