@@ -9,11 +9,11 @@ export interface Person {
   isCreator: boolean
   hasPassword: boolean
   bio: string
-  gender: 'female' | 'male' | 'unspecified' | ''
+  gender: string
   birthday: string
   region: string
   regionCodes: string[]
-  education: { stage: 'primary' | 'middle' | 'high' | 'university' | 'other'; schoolName: string }[]
+  education: { stage: string; schoolName: string }[]
   tags: string[]
   stats: { followingCount: number; followerCount: number; likeCount: number; releaseCount: number }
   avatarUrl?: string

@@ -14,19 +14,11 @@ const editSchema = v.object({
   displayName: textUpTo(40),
   bio: short(300),
   details: v.object({
-    gender: v.picklist(['', 'female', 'male', 'unspecified']),
+    gender: short(20),
     birthday: v.nullable(v.pipe(v.string(), v.isoDate(), v.check(isPast))),
     region: short(80),
-    regionCodes: v.pipe(
-      v.array(v.pipe(v.string(), v.regex(/^\d{6}$/))),
-      v.check(({ length }) => length === 0 || length === 3),
-    ),
-    education: v.pipe(
-      v.array(
-        v.object({ stage: v.picklist(['primary', 'middle', 'high', 'university', 'other']), schoolName: textUpTo(80) }),
-      ),
-      v.maxLength(8),
-    ),
+    regionCodes: v.array(textUpTo(20)),
+    education: v.pipe(v.array(v.looseObject({ stage: textUpTo(20), schoolName: textUpTo(80) })), v.maxLength(8)),
     tags: v.pipe(
       v.array(textUpTo(12)),
       v.maxLength(6),

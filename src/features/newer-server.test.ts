@@ -12,6 +12,8 @@ import { submitWithdrawal } from './wallet/withdrawals/withdrawal-requests'
 import { fetchConversations, fetchMessages } from './social/inbox/inbox-api'
 import { notificationText } from './social/inbox/inbox-texts'
 import { fetchAllNotifications } from './social/inbox/notification-feed'
+import { getAccountState } from './account/account-state'
+import { useProfileEditor } from './me/profile/use-profile-editor'
 import { usePointsOutcome } from './wallet/points/outcome/use-points-outcome'
 import { loadApplePackages } from './wallet/app-store/apple-catalog'
 import { usePointsPurchase } from './wallet/points/purchase/use-points-purchase'
@@ -170,4 +172,24 @@ it('shows in its place what people have said and received of a new kind', async 
     { title: '生日快乐', detail: text },
     expect.any(String),
   ])
+})
+
+it('saves a name and leaves the rest of the profile as newer versions have written it', async () => {
+  await open('linwan')
+  const path = `/api/v1/profiles/${getAccountState().getAccountId()}`
+  const details = {
+    gender: 'non_binary',
+    birthday: null,
+    region: '海外',
+    regionCodes: ['SG'],
+    education: [{ stage: 'phd', schoolName: '江城大学', since: '2025' }],
+    tags: [],
+  }
+  await phone.call(path, { displayName: '林晚', bio: '', details }, 'PUT')
+  const editor = openPageSetup(useProfileEditor).result
+  await pass(50)
+  editor.edit({ ...editor.draft.value, displayName: '晚晚' })
+  await editor.save()
+  const { birthday: _birthday, ...kept } = details
+  expect(await phone.call(path)).toMatchObject({ displayName: '晚晚', ...kept })
 })

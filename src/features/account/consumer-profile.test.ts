@@ -8,10 +8,10 @@ describe('a profile', () => {
       displayName: '👩‍🚀小满',
       publicUserId: '023456789',
       coverMediaId: '  ',
-      gender: 'robot',
+      gender: 7,
       birthday: null,
-      regionCodes: ['330100', '3301', 330106],
-      education: [{ stage: 'high', schoolName: ' 一中 ' }, { stage: 'kindergarten', schoolName: '花花' }, null],
+      regionCodes: ['330100', '', 330106],
+      education: [{ stage: 'high', schoolName: ' 一中 ' }, { stage: '', schoolName: '花花' }, null],
       tags: [' 悬疑 ', '', 7],
       stats: { followerCount: 3 },
     })

@@ -5,13 +5,7 @@ import { firstCharacter } from '@/lib/avatar-fallback'
 import { isObjectRecord } from '@/lib/object-record'
 import type { Result } from '@/lib/result'
 import type { ConsumerLoginIdentity } from './login-identity'
-import {
-  accountReplySchema,
-  profileReplySchema,
-  type AccountReply,
-  type ProfileEducation,
-  type ProfileGender,
-} from './profile-decode'
+import { accountReplySchema, profileReplySchema, type AccountReply, type ProfileEducation } from './profile-decode'
 
 /** The number that friends are found by: nine digits, the first not 0. */
 export const PUBLIC_USER_ID_PATTERN = /^[1-9]\d{8}$/
@@ -29,7 +23,8 @@ export interface ConsumerProfile {
   phoneE164: string
   passwordConfigured?: boolean
   bio: string
-  gender: ProfileGender
+  /** Empty where nothing is said. */
+  gender: string
   birthday: string
   region: string
   regionCodes: string[]

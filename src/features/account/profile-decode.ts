@@ -6,13 +6,12 @@ import { filledTrimmed, lenient, listOrEmpty, nonEmpty, textIfGiven } from '@/li
 const asText = v.pipe(v.union([v.string(), v.number()]), v.transform(String))
 const count = v.fallback(v.number(), 0)
 
-export const genderSchema = v.picklist(['female', 'male', 'unspecified'])
-export const educationSchema = v.object({
-  stage: v.picklist(['primary', 'middle', 'high', 'university', 'other']),
+// Its owner's profile is written back as a whole. So what newer versions choose from isn't narrowed to what this one offers.
+export const educationSchema = v.looseObject({
+  stage: nonEmpty,
   schoolName: v.pipe(asText, v.trim(), v.nonEmpty()),
 })
 
-export type ProfileGender = v.InferOutput<typeof genderSchema> | ''
 export type ProfileEducation = v.InferOutput<typeof educationSchema>
 
 /** What GET /profiles/{userId} gives. */
@@ -25,10 +24,10 @@ export const profileReplySchema = v.object({
   coverUrl: textIfGiven,
   coverMediaId: lenient(filledTrimmed),
   bio: textIfGiven,
-  gender: lenient(genderSchema),
+  gender: textIfGiven,
   birthday: lenient(asText),
   region: lenient(asText),
-  regionCodes: listOrEmpty(v.pipe(v.string(), v.regex(/^\d{6}$/))),
+  regionCodes: listOrEmpty(nonEmpty),
   education: listOrEmpty(educationSchema),
   tags: listOrEmpty(filledTrimmed),
   stats: lenient(

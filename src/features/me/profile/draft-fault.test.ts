@@ -12,8 +12,6 @@ const refused: [string, Partial<ProfileDraft>][] = [
   ['名字最多 40 个字', { displayName: '名'.repeat(41) }],
   ['简介最多 300 个字', { bio: '简'.repeat(301) }],
   ['所在地区最多 80 个字', { region: '地'.repeat(81) }],
-  ['请重新选择所在地区', { regionCodes: ['110000', '110100'] }],
-  ['所在地区数据无效，请重新选择', { regionCodes: ['110000', '110100', '11010'] }],
   ['生日不能晚于今天', { birthday: '2026-03-06' }],
   ['教育经历最多 8 段', { education: schools(...numbered(9)) }],
   ['请填写学校名称', { education: schools('南开中学', ' ') }],

@@ -9,15 +9,13 @@ const LONGEST_TAG = 12
 /** Why the draft can't be saved; null when it can. `today` is written like a birthday. */
 export function findDraftFault(draft: ProfileDraft, today: string): string | null {
   const { displayName, bio, details } = changesOfDraft(draft)
-  const { region, regionCodes, education, tags } = details
+  const { region, education, tags } = details
   const schools = education.map(({ schoolName }) => schoolName)
   const faults: [isBroken: boolean, message: string][] = [
     [!displayName, '请输入名字'],
     [displayName.length > PROFILE_LIMITS.displayName, '名字最多 40 个字'],
     [bio.length > PROFILE_LIMITS.bio, '简介最多 300 个字'],
     [region.length > PROFILE_LIMITS.region, '所在地区最多 80 个字'],
-    [regionCodes.length > 0 && regionCodes.length !== 3, '请重新选择所在地区'],
-    [regionCodes.some((code) => !/^\d{6}$/.test(code)), '所在地区数据无效，请重新选择'],
     [draft.birthday > today, '生日不能晚于今天'],
     [schools.length > PROFILE_LIMITS.schools, '教育经历最多 8 段'],
     [schools.includes(''), '请填写学校名称'],

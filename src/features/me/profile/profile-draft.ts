@@ -1,12 +1,7 @@
 import * as v from 'valibot'
 import { createKeptChanges } from '@/features/account/kept-changes'
 import type { ConsumerProfile } from '@/features/account/consumer-profile'
-import {
-  educationSchema,
-  genderSchema,
-  type ProfileEducation,
-  type ProfileGender,
-} from '@/features/account/profile-decode'
+import { educationSchema, type ProfileEducation } from '@/features/account/profile-decode'
 import type { ProfileChanges } from './save-profile'
 
 export interface ProfileEducationEntry extends ProfileEducation {
@@ -18,7 +13,7 @@ export interface ProfileEducationEntry extends ProfileEducation {
 export interface ProfileDraft {
   displayName: string
   bio: string
-  gender: ProfileGender
+  gender: string
   /** As in "1990-01-01", or empty. */
   birthday: string
   region: string
@@ -40,14 +35,17 @@ export const EMPTY_PROFILE_DRAFT: ProfileDraft = {
 
 let lastEntry = 0
 
-export function createEducationEntry(stage: ProfileEducation['stage'], schoolName = ''): ProfileEducationEntry {
+function nameEducation(education: ProfileEducation): ProfileEducationEntry {
   lastEntry += 1
-  return { stage, schoolName, clientKey: `profile-education-${lastEntry}` }
+  return { ...education, clientKey: `profile-education-${lastEntry}` }
 }
+export const createEducationEntry = (stage: string, schoolName = ''): ProfileEducationEntry =>
+  nameEducation({ stage, schoolName })
+const withoutName = ({ clientKey: _clientKey, ...education }: ProfileEducationEntry): ProfileEducation => education
 
 export function draftOfProfile(profile: ConsumerProfile): ProfileDraft {
   const { defaultNickname: displayName, bio, gender, birthday, region, regionCodes, tags } = profile
-  const education = profile.education.map(({ stage, schoolName }) => createEducationEntry(stage, schoolName))
+  const education = profile.education.map(nameEducation)
   return { displayName, bio, gender, birthday, region, regionCodes, education, tags }
 }
 
@@ -55,11 +53,11 @@ export function draftOfProfile(profile: ConsumerProfile): ProfileDraft {
 const writtenSchema = v.object({
   displayName: v.string(),
   bio: v.string(),
-  gender: v.union([genderSchema, v.literal('')]),
+  gender: v.string(),
   birthday: v.string(),
   region: v.string(),
   regionCodes: v.array(v.string()),
-  education: v.array(v.object({ stage: educationSchema.entries.stage, schoolName: v.string() })),
+  education: v.array(v.looseObject({ ...educationSchema.entries, schoolName: v.string() })),
   tags: v.array(v.string()),
 })
 type WrittenProfile = v.InferOutput<typeof writtenSchema>
@@ -68,7 +66,7 @@ const keptProfile = createKeptChanges<WrittenProfile>('profile', writtenSchema)
 const writtenOf = ({ regionCodes, education, tags, ...texts }: ProfileDraft): WrittenProfile => ({
   ...texts,
   regionCodes: [...regionCodes],
-  education: education.map(({ stage, schoolName }) => ({ stage, schoolName })),
+  education: education.map(withoutName),
   tags: [...tags],
 })
 
@@ -80,7 +78,7 @@ export const forgetProfileChanges = (): void => keptProfile.forget()
 /** What its owner was changing when the app was closed, or their session ended. */
 export function takeUpProfileChanges(profile: ConsumerProfile) {
   const { values, ...facts } = keptProfile.takeUp(writtenOf(draftOfProfile(profile)))
-  const education = values.education.map(({ stage, schoolName }) => createEducationEntry(stage, schoolName))
+  const education = values.education.map(nameEducation)
   return { ...facts, draft: { ...values, education } satisfies ProfileDraft }
 }
 
@@ -94,7 +92,7 @@ export function changesOfDraft(draft: ProfileDraft): ProfileChanges {
       birthday: birthday || null,
       region: region.trim(),
       regionCodes: [...regionCodes],
-      education: education.map(({ stage, schoolName }) => ({ stage, schoolName: schoolName.trim() })),
+      education: education.map((entry) => ({ ...withoutName(entry), schoolName: entry.schoolName.trim() })),
       tags: tags.map((tag) => tag.trim()),
     },
   }

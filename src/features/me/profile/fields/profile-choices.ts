@@ -1,16 +1,14 @@
-import type { ProfileEducation, ProfileGender } from '@/features/account/profile-decode'
-
-export const GENDER_OPTIONS: readonly { value: ProfileGender; label: string }[] = [
+export const GENDER_OPTIONS: readonly { value: string; label: string }[] = [
   { value: '', label: '暂不填写' },
   { value: 'female', label: '女' },
   { value: 'male', label: '男' },
   { value: 'unspecified', label: '不公开' },
 ]
 
-export const genderLabel = (gender: ProfileGender): string =>
-  GENDER_OPTIONS.find(({ value }) => value === gender)?.label ?? '暂不填写'
+export const genderLabel = (gender: string): string =>
+  GENDER_OPTIONS.find(({ value }) => value === gender)?.label ?? '其他'
 
-export const EDUCATION_STAGES: readonly { value: ProfileEducation['stage']; label: string }[] = [
+export const EDUCATION_STAGES: readonly { value: string; label: string }[] = [
   { value: 'primary', label: '小学' },
   { value: 'middle', label: '初中' },
   { value: 'high', label: '高中' },
@@ -18,7 +16,7 @@ export const EDUCATION_STAGES: readonly { value: ProfileEducation['stage']; labe
   { value: 'other', label: '其他' },
 ]
 
-export const educationStageLabel = (stage: ProfileEducation['stage']): string =>
+export const educationStageLabel = (stage: string): string =>
   EDUCATION_STAGES.find(({ value }) => value === stage)?.label ?? '其他'
 
 export const PRESET_PROFILE_TAGS: readonly string[] = [

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { keepKnownAccount } from '@/features/account/known-account'
 import { fetchConsumerIdentity, type ConsumerProfile } from '@/features/account/consumer-profile'
+import { educationSchema } from '@/features/account/profile-decode'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { filled, wholeNumber } from '@/lib/decode'
 import { textOrNone } from '../../stored-work'
@@ -23,17 +24,10 @@ const storedSchema = v.object({
   birthday: textOrNone,
   region: textOrNone,
   passwordConfigured: v.optional(v.boolean()),
-  gender: v.optional(v.picklist(['', 'female', 'male', 'unspecified'])),
+  gender: textOrNone,
   tags: v.optional(texts),
   regionCodes: v.optional(texts),
-  education: v.optional(
-    v.array(
-      v.object({
-        stage: v.picklist(['primary', 'middle', 'high', 'university', 'other']),
-        schoolName: v.string(),
-      }),
-    ),
-  ),
+  education: v.optional(v.array(educationSchema)),
   stats: v.optional(
     v.object({
       followingCount: wholeNumber,
