@@ -56,6 +56,10 @@ export function useLayer(options: LayerOptions): Readonly<Ref<number>> {
 /** Whether something lies over the page that is seen. */
 export const isLayerOpen = (): boolean => openLayers.some(isOnShownPage)
 
+/** Whether something lies over this page, or over all of them. */
+export const isPageCovered = (page: PageRecord): boolean =>
+  openLayers.some((layer) => !layer.page || layer.page === page)
+
 /** Whether a newer layer lies over the one with this z-index. */
 export function hasLayerAbove(zIndex: number): boolean {
   const own = openLayers.find(({ number }) => number === zIndex)

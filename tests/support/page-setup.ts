@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils'
-import { defineComponent, h } from 'vue'
+import { defineComponent, h, type VNode } from 'vue'
 import { pageEvents } from '@/platform/page-host/host'
 import { providePage } from '@/platform/page-host/use-page'
 
@@ -10,14 +10,19 @@ export function closePageSetups(): void {
   for (const close of closers.splice(0)) close()
 }
 
-/** Runs the setup of a page that is loaded and shown, without drawing anything. */
-export function openPageSetup<Result>(setup: () => Result, options: Record<string, string> = {}) {
+/** Runs the setup of a page that is loaded and shown. It draws nothing, unless `draw` says so. */
+export function openPageSetup<Result>(
+  setup: () => Result,
+  options: Record<string, string> = {},
+  draw: (result: Result) => VNode | null = () => null,
+) {
   const route = 'pages/consume/sample'
   const page = { id: 7, route, fullPath: route, options }
   const results: Result[] = []
   const Page = defineComponent(() => {
-    results.push(setup())
-    return () => null
+    const result = setup()
+    results.push(result)
+    return () => draw(result)
   })
   const view = mount(
     defineComponent(() => {

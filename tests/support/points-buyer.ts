@@ -1,10 +1,10 @@
-import { watch } from 'vue'
 import { createOutcomeWays } from '@/features/wallet/points/outcome/outcome-ways'
 import { usePointsOutcome } from '@/features/wallet/points/outcome/use-points-outcome'
 import { openPointsOutcome, pointsBuyUrl } from '@/features/wallet/points/points-pages'
 import { openPage } from '@/platform/page-host'
 import type { openBuyerPhone } from './buyer-phone'
 import { openPageSetup } from './page-setup'
+import { readLine } from './reader'
 import type { WalkedPage } from './walked-pages'
 
 /** What somebody wants, and what the pages have told them. */
@@ -25,8 +25,8 @@ const sellsNothing = (): boolean => false
 export function showReceipt(query: Record<string, string>, { told }: PointsBuyer): WalkedPage {
   const { result, ...page } = openPageSetup(() => {
     const outcome = usePointsOutcome()
-    const isThere = () => outcome.view.value.heading === '积分已到账'
-    watch(isThere, (isTold) => void (isTold && told.add(outcome.orderId)), { flush: 'sync' })
+    const arrived = () => (outcome.view.value.heading === '积分已到账' ? outcome.orderId : '')
+    readLine(arrived, (orderId) => told.add(orderId))
     return outcome
   }, query)
   const { view, actions, isLoaded, order, busyStep } = result

@@ -81,6 +81,11 @@ export function isPageReady(page: PageRecord): boolean {
   return pageEvents.isReady(page)
 }
 
+/** Whether the page is on top of an app that is in front. What depends on it is computed anew when that changes. */
+export function isPageShown(page: PageRecord): boolean {
+  return pageEvents.isShown(page)
+}
+
 /** Changes the top page's query in its record and in the address. No lifecycle event follows. */
 export function replacePageQuery(query: QueryRecord): void {
   const top = pageNavigator.stack().at(-1)

@@ -1,3 +1,4 @@
+import { shallowReactive } from 'vue'
 import { writeLog } from '@/platform/log'
 import type { BackOrigin, PageHooks, PageRecord } from './page-types'
 
@@ -16,6 +17,7 @@ export function createPageEvents() {
   const hooks = new Set<PageHooks>()
   const listeners = new WeakMap<PageRecord, PageListeners>()
   const readyPages = new WeakSet<PageRecord>()
+  const shownPages = shallowReactive(new Set<PageRecord>())
 
   function listenersOf(page: PageRecord): PageListeners {
     const known = listeners.get(page) ?? { events: new Set(), back: new Set() }
@@ -30,9 +32,12 @@ export function createPageEvents() {
     onBack: (page: PageRecord, handler: BackHandler) => addTo(listenersOf(page).back, { handler }),
 
     isReady: (page: PageRecord): boolean => readyPages.has(page),
+    isShown: (page: PageRecord): boolean => shownPages.has(page),
 
     emit(name: EventName, page: PageRecord): void {
       if (name === 'ready') readyPages.add(page)
+      if (name === 'show') shownPages.add(page)
+      if (name === 'hide' || name === 'unload') shownPages.delete(page)
       const own = [...listenersOf(page).events].filter((entry) => entry.name === name)
       for (const hook of Array.from(hooks)) attempt(() => hook[name]?.(page))
       for (const { listener } of own) attempt(() => listener(page))

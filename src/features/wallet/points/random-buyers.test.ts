@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { watch } from 'vue'
 import { parseQuery } from '@/lib/query'
+import { useLayer } from '@/platform/layers'
 import { openBuyerPhone, spoilOrderNote } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
+import { drawEnd } from '../../../../tests/support/end-notice'
 import { awaitBuyer, linger, stayMs, visitAnyhow } from '../../../../tests/support/lingering-buyer'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import {
@@ -12,6 +13,8 @@ import {
   wish,
   type PointsBuyer,
 } from '../../../../tests/support/points-buyer'
+import { readLine } from '../../../../tests/support/reader'
+import { slowAnswers } from '../../../../tests/support/slow-answers'
 import { refuseForGood, spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
 import { WALLET_PROVIDERS } from '../payments/wallets'
@@ -31,12 +34,20 @@ afterEach(() => {
 })
 
 function showSale(query: Record<string, string>, chance: Chance, buyer: PointsBuyer): WalkedPage {
-  const { result, ...page } = openPageSetup(() => {
-    const purchase = usePointsPurchase()
-    const lastPurchase = () => purchase.payment.lastPurchase
-    watch(lastPurchase, (one) => void (one && buyer.told.add(one.orderId)), { flush: 'sync' })
-    return purchase
-  }, query)
+  const { result, ...page } = openPageSetup(
+    () => {
+      const purchase = usePointsPurchase()
+      const { payment, closeConfirmation } = purchase
+      useLayer({ back: closeConfirmation, isShown: () => payment.isConfirming })
+      readLine(
+        () => (payment.isConfirming ? '' : (payment.lastPurchase?.orderId ?? '')),
+        (orderId) => buyer.told.add(orderId),
+      )
+      return purchase
+    },
+    query,
+    ({ payment }) => drawEnd(payment.lastPurchase),
+  )
   const { offers, payment, canPay, isLocked } = result
   function pay(): unknown {
     wish(buyer)
@@ -73,6 +84,8 @@ async function buyAtRandom(seed: number) {
   const funding = chance.pick(['multi', 'multi', 'multi', 'sandbox'])
   await phone.call('/dev/finance', { funding, keepsOrdersCreated: chance.isIn(0.5) })
 
+  const hurryAnswers = slowAnswers(chance)
+
   const buyer: PointsBuyer = { wishes: 0, told: new Set() }
   const walk = walkPages({
     start: () => showPointsCentre(phone),
@@ -102,7 +115,12 @@ async function buyAtRandom(seed: number) {
     for (const { paymentId } of open) await phone.call('/dev/payments', { paymentId, isPaid: true })
   }
   const press = async (): Promise<void> => void chance.pick(walk.top().presses())?.()
-  const restart = async (): Promise<void> => walk.restart()
+  /** Some want to buy at once. */
+  async function restart(): Promise<void> {
+    walk.restart()
+    hurriedSteps = 5
+  }
+  let hurriedSteps = 0
   /** A phone that has lost its note shows the newest order, which may have been told already. */
   let mayRepeat = false
   async function spoilNote(): Promise<void> {
@@ -116,7 +134,8 @@ async function buyAtRandom(seed: number) {
     if (chance.isIn(0.1)) await refuseForGood(phone, chance, [{ path: '/api/v1/point-orders' }])
     const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, payLater, payLater, restart, spoilNote])
     await deed?.()
-    await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
+    hurriedSteps -= 1
+    await pass(chance.pick(hurriedSteps > 0 ? [20, 500] : [20, 500, 3000, 100_000]) ?? 0)
     await awaitBuyer()
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
   }
@@ -128,6 +147,7 @@ async function buyAtRandom(seed: number) {
   await phone.call('/dev/finance', { skipSeconds: 86_400 })
   linger(phone.pose, chance)
   if (!isContent(buyer)) walk.restart()
+  const countPaid = async () => (await phone.readBooks()).payments.filter(({ captured }) => captured).length
   /** A buyer who has paid is told so without another press. */
   let isLed = true
   for (let step = 0; step < 20 && !isContent(buyer); step += 1) {
@@ -135,16 +155,16 @@ async function buyAtRandom(seed: number) {
     const isBuying = walk.top().sells()
     void walk.top().presses()[0]?.()
     await pass(stayMs(phone.pose) + 10_000)
-    isLed &&= !isBuying || mayRepeat || isContent(buyer)
+    isLed &&= !isBuying || mayRepeat || isContent(buyer) || (await countPaid()) < buyer.wishes
   }
   // Has the server hear of what was paid for orders that nobody looks at any more.
   await phone.call('/api/v1/point-orders')
-  const { payments } = await phone.readBooks()
-  const paid = payments.filter(({ captured }) => captured).length
+  const paid = await countPaid()
   const end = { seed, isForeign, isLed, wishes: buyer.wishes, told: buyer.told.size, paid }
   closePageSetups()
   walk.close()
   await pass(100_000)
+  hurryAnswers()
   phone.close()
   return end
 }

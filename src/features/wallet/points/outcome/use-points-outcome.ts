@@ -6,6 +6,7 @@ import { requireConsumerSession } from '@/features/account/session-guard'
 import { findPointsSuccessCheckout } from '@/features/promo/wizard/flow/checkout-registry'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { goBack, onHide, onShow, onUnload, usePage } from '@/platform/page-host'
+import { useReading } from '@/platform/reading'
 import { UNAVAILABLE_PAYMENT_CAPABILITY } from '../../payments/payment-capability'
 import { fetchPaymentCapability } from '../../payments/payment-route'
 import type { PointOrder } from '../../payments/point-order'
@@ -52,6 +53,9 @@ export function usePointsOutcome() {
   let isArrivalTold = false
   let returnTimer: ReturnType<typeof setTimeout> | undefined
 
+  // Who has read the end here isn't told of it at the next purchase.
+  useReading(() => (order.value && isPointOrderOver(order.value) ? orderId : ''), clearOrderNote)
+
   const actions = createWalletActions({
     order,
     capability,
@@ -89,8 +93,6 @@ export function usePointsOutcome() {
     canRefresh.value = false
     actions.settle(next)
     const { phase } = status.value
-    // Its buyer reads the end now: the next purchase needn't ask for it.
-    if (isPointOrderOver(next)) clearOrderNote(orderId)
     if (phase !== 'succeeded') return
     if (!isArrivalTold) notifyPointsArrived()
     isArrivalTold = true

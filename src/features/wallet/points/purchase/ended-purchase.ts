@@ -1,15 +1,10 @@
+import type { EndedPurchase } from '../../payments/ended-purchase'
 import { formatPointCount } from '../../payments/money-texts'
 import type { PointOrder } from '../../payments/point-order'
 import { fetchPointOrder } from '../../payments/point-order-checkout'
 import { describePointOrder, isNeverCheckedOut, isPointOrderSettled } from '../../payments/point-order-status'
-import { notifyPointsArrived } from '../../points-arrived'
-import { clearOrderNote, readOrderNote } from '../points-order-note'
-
-/** An earlier purchase that was paid and has ended, which its buyer hasn't read yet. */
-export interface EndedPurchase {
-  orderId: string
-  text: string
-}
+import { clearOrderNote } from '../points-order-note'
+import { readOrRecoverNote } from './recover-note'
 
 /** Nothing was paid: there is nothing to tell. */
 const UNPAID = ['cancelled', 'failed', 'replaced']
@@ -18,27 +13,19 @@ const UNPAID = ['cancelled', 'failed', 'replaced']
 export function describeEnd(order: PointOrder): EndedPurchase | null {
   const { orderId, pointsGranted } = order
   const { phase, label } = describePointOrder(order)
+  const read = (): void => clearOrderNote(orderId)
   if (phase === 'succeeded') {
-    return { orderId, text: `上次购买的 ${formatPointCount(pointsGranted ?? 0)} 积分已到账` }
+    return { orderId, read, text: `上次购买的 ${formatPointCount(pointsGranted ?? 0)} 积分已到账` }
   }
   const isTold = isPointOrderSettled(order) && !isNeverCheckedOut(order) && !UNPAID.includes(phase)
-  return isTold ? { orderId, text: `上次购买积分的订单：${label}` } : null
+  return isTold ? { orderId, read, text: `上次购买积分的订单：${label}` } : null
 }
 
-/** Looks for it where the phone has noted a purchase. Never fails. */
-export async function findEndedPurchase(): Promise<EndedPurchase | null> {
-  try {
-    const orderId = readOrderNote()?.[2]
-    const answer = orderId ? await fetchPointOrder(orderId, true) : null
-    return answer?.ok ? describeEnd(answer.data) : null
-  } catch {
-    // The purchase itself asks the server what the note stood for.
-    return null
-  }
-}
-
-/** Call it once its buyer reads the text, and not before. */
-export function noteEndTold({ orderId }: EndedPurchase): void {
-  clearOrderNote(orderId)
-  notifyPointsArrived()
+/** Looks for it where the phone has noted a purchase. Fails while the server can't say what became of that. */
+export async function findEndedPurchase(isActive: () => boolean): Promise<EndedPurchase | null> {
+  const orderId = (await readOrRecoverNote(isActive))?.[2]
+  if (!orderId) return null
+  const answer = await fetchPointOrder(orderId, true)
+  if (!answer.ok && !answer.isGone) throw new Error('point_order_unread')
+  return answer.ok ? describeEnd(answer.data) : null
 }

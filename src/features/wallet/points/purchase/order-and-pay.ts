@@ -1,17 +1,17 @@
 import { createUuid } from '@/platform/random'
-import type { OrderNote } from '../../payments/order-note'
+import type { EndedPurchase } from '../../payments/ended-purchase'
 import type { WalletProvider } from '../../payments/payment-capability'
 import type { FundsScope } from '../../payments/payment-record'
 import type { PointOrder } from '../../payments/point-order'
 import { checkoutPointOrder, fetchPointOrder } from '../../payments/point-order-checkout'
 import { describePointOrder, isNeverCheckedOut } from '../../payments/point-order-status'
 import { notePlacedOrder } from '../placed-orders'
-import { clearOrderNote, NOT_ORDERED, readOrderNote, writeOrderNote } from '../points-order-note'
+import { clearOrderNote, NOT_ORDERED, writeOrderNote } from '../points-order-note'
 import { cancelNoteOf, cancelPointOrder } from '../outcome/cancel-order'
 import type { PointPackage } from '../point-packages'
 import { createPointOrder } from './create-order'
-import { describeEnd, type EndedPurchase } from './ended-purchase'
-import { recoverOrderNote } from './recover-note'
+import { describeEnd } from './ended-purchase'
+import { readOrRecoverNote } from './recover-note'
 
 export interface PurchaseWish {
   pack: PointPackage
@@ -58,19 +58,9 @@ function isPayable(order: PointOrder, { pack, fundsScope }: PurchaseWish): boole
   return isSameFunds && order.originalPoints === pack.points && order.amountMinor === pack.amountMinor
 }
 
-async function readOrRecoverNote({ isActive }: PurchaseWish): Promise<OrderNote | null> {
-  try {
-    return readOrderNote()
-  } catch {
-    const note = await recoverOrderNote()
-    if (isActive()) writeOrderNote(note)
-    return note
-  }
-}
-
 /** The earlier wish comes first, if it may still be paid or nobody has told its buyer how it ended. */
 async function findEarlierOrder(wish: PurchaseWish): Promise<OpenWish | PayableOrder | PurchaseEnd> {
-  const note = await readOrRecoverNote(wish)
+  const note = await readOrRecoverNote(wish.isActive)
   if (!note) return newWish()
   const [key, packageId, orderId] = note
   const isSame = packageId === wish.pack.id

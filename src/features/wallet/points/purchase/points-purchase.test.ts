@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { pause } from '@/lib/pause'
 import { parseQuery } from '@/lib/query'
 import { openBuyerPhone, spoilOrderNote } from '../../../../../tests/support/buyer-phone'
+import { drawEnd } from '../../../../../tests/support/end-notice'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import type { Pose } from '../../../../../dev/posed-phone/pose'
 import { refuseNotes } from '../../../../../dev/posed-phone/storage'
@@ -20,10 +22,11 @@ afterEach(() => phone.finish())
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 async function openPurchase(query: Record<string, string> = {}) {
-  const page = openPageSetup(usePointsPurchase, query)
+  const page = openPageSetup(usePointsPurchase, query, ({ payment }) => drawEnd(payment.lastPurchase))
   await pass(50)
   const buy = async (): Promise<void> => {
     page.result.submit()
+    await pass(50)
     if (page.result.payment.isConfirming) void page.result.pay()
     await pass(95_000)
   }
@@ -168,16 +171,42 @@ it('tells whoever was killed in the wallet what they have bought, and sells what
   phone.pose.wallet = 'pays'
   const page = await openPurchase()
   expect(page.payment.lastPurchase?.text).toBe('上次购买的 60 积分已到账')
+  await pass(1000)
   page.select('points-300')
   await page.buy()
   expect([await states(), await phone.readPoints()]).toEqual([['succeeded', 'succeeded'], 5360])
+})
+
+it('asks for no wallet before it is known what became of the last purchase', async () => {
+  phone.pose.wallet = 'leaves'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  const [payment] = (await phone.readBooks()).payments
+  await phone.call('/dev/payments', { paymentId: payment?.paymentId, isPaid: true })
+  phone.pose.wallet = 'pays'
+  const client = getConsumerApiClient()
+  const ask = client.request.bind(client)
+  vi.spyOn(client, 'request').mockImplementation(async (path, ...more) => {
+    if (path.endsWith('/reconcile')) await pause(3000)
+    return ask(path, ...more)
+  })
+  const page = await openPurchase()
+  page.submit()
+  await pass(5000)
+  if (page.payment.isConfirming) await page.buy()
+  expect([await paidOrders(), page.payment.lastPurchase?.text]).toEqual([
+    1,
+    '上次购买的 60 积分已到账。如仍需购买，请再次确认。',
+  ])
 })
 
 it('tells that the last purchase was paid back, and sells what is chosen now', async () => {
   await phone.signInAs('linwan')
   writeOrderNote(['an-earlier-wish', 'points-60', 'points-order-refunded'])
   const page = await openPurchase()
-  expect([page.payment.lastPurchase?.text, readOrderNote()]).toEqual(['上次购买积分的订单：已退款', null])
+  expect(page.payment.lastPurchase?.text).toBe('上次购买积分的订单：已退款')
+  await pass(1000)
+  expect(readOrderNote()).toBeNull()
   await page.buy()
   expect(ledTo()).toContain(`points-success?orderId=${readOrderNote()?.[2]}`)
 })
@@ -263,6 +292,7 @@ it('asks for another wallet when that of the failed order takes no payments any 
   const [failed] = (await phone.readBooks()).orders
   const page = await openPurchase({ retryOrderId: failed?.orderId ?? '' })
   page.submit()
+  await pass(50)
   expect([page.payment.isConfirming, page.canPay.value]).toEqual([true, false])
   page.selectMethod('alipay')
   void page.pay()
@@ -346,9 +376,9 @@ it('asks the server what was begun before when the phone can’t tell, and sells
   await (await openPurchase()).buy()
   closePageSetups()
   phone.pose.wallet = 'pays'
+  const page = await openPurchase()
   spoilOrderNote()
   await phone.fail({ ...lost(CREATE, 'drop-request'), method: 'GET' })
-  const page = await openPurchase()
   await page.buy()
   expect([page.payment.error, await states()]).toEqual(['暂时无法核对购买信息，请稍后重试。', ['pending']])
   await page.buy()

@@ -4,6 +4,7 @@ import type { OrderNote } from '../../payments/order-note'
 import { decodePointOrder } from '../../payments/point-order'
 import { describePointOrder, isNeverCheckedOut } from '../../payments/point-order-status'
 import { requestOrder } from '../../payments/request-order'
+import { readOrderNote, writeOrderNote } from '../points-order-note'
 
 const listSchema = v.object({ items: v.array(v.unknown()) })
 
@@ -11,7 +12,7 @@ const listSchema = v.object({ items: v.array(v.unknown()) })
  * Stands in for a note that can't be read. It names the order for which a wallet may still be open, or else the newest, whose
  * buyer may not have been told how it ended. Fails while the server can't be asked.
  */
-export async function recoverOrderNote(): Promise<OrderNote> {
+async function recoverOrderNote(): Promise<OrderNote> {
   // The newest first. A payment is open for minutes, so one page holds it.
   const { data } = await requestOrder('/api/v1/point-orders?limit=20')
   const orders = decode(listSchema, data).items.map((item) => {
@@ -22,4 +23,15 @@ export async function recoverOrderNote(): Promise<OrderNote> {
   const open = orders.find((order) => !isNeverCheckedOut(order) && describePointOrder(order).polling)
   const { packageId, orderId = '' } = open ?? orders[0] ?? {}
   return ['', packageId ?? '', orderId]
+}
+
+/** The noted purchase. `isActive` is false once somebody else may hold the phone. */
+export async function readOrRecoverNote(isActive: () => boolean): Promise<OrderNote | null> {
+  try {
+    return readOrderNote()
+  } catch {
+    const note = await recoverOrderNote()
+    if (isActive()) writeOrderNote(note)
+    return note
+  }
 }

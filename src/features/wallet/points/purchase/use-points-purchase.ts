@@ -5,9 +5,11 @@ import { requireConsumerSession } from '@/features/account/session-guard'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { showToast } from '@/platform/messages'
 import { onHide, onShow, onUnload, usePage } from '@/platform/page-host'
+import { askAgain, type EndedPurchase } from '../../payments/ended-purchase'
 import type { WalletProvider } from '../../payments/payment-capability'
+import { notifyPointsArrived } from '../../points-arrived'
 import { openPointsOutcome } from '../points-pages'
-import { findEndedPurchase, noteEndTold, type EndedPurchase } from './ended-purchase'
+import { findEndedPurchase } from './ended-purchase'
 import { orderAndPay, UNCHECKED, type PurchaseEnd } from './order-and-pay'
 import { routeOf } from './payment-means'
 import { createPointOffers } from './point-offers'
@@ -58,21 +60,32 @@ export function usePointsPurchase() {
   /** Whoever wants to buy hears first what became of the last purchase. */
   async function lookBack(): Promise<void> {
     const isCurrent = captureSessionCurrency()
-    const ended = await findEndedPurchase()
-    if (ended && isCurrent()) tellEnd(ended)
+    // Whoever buys asks again.
+    const ended = await findEndedPurchase(isCurrent).catch(() => null)
+    if (ended && isCurrent() && !payment.isPaying) tellEnd(ended)
   }
-  /** While the page is hidden the purchase stays noted, and the next look finds it again. */
   function tellEnd(ended: EndedPurchase): void {
-    if (!isShown || payment.isPaying) return
     payment.lastPurchase = ended
-    noteEndTold(ended)
+    notifyPointsArrived()
+  }
+
+  /** Nobody chooses a wallet before the server has said what became of the last purchase. */
+  async function askForWallet(): Promise<void> {
+    const isCurrent = captureSessionCurrency()
+    Object.assign(payment, { isPaying: true, error: '' })
+    const ended = await findEndedPurchase(isCurrent).catch(() => undefined)
+    if (!isCurrent()) return
+    payment.isPaying = false
+    if (ended) tellEnd(askAgain(ended))
+    else if (ended === null) payment.isConfirming = isShown && offers.canChooseMethod.value
+    else payment.error = UNCHECKED
   }
 
   function confirmSoon(): void {
     const { status, retry } = offers.state
     if (!confirmsSoon || !isShown || status !== 'ready' || retry?.isUnread) return
     confirmsSoon = false
-    payment.isConfirming = canPay.value
+    if (canPay.value) void askForWallet()
   }
 
   async function buy(isActive: () => boolean): Promise<PurchaseEnd> {
@@ -103,10 +116,7 @@ export function usePointsPurchase() {
 
   async function apply(end: PurchaseEnd): Promise<void> {
     if (end.kind === 'left') return
-    if (end.kind === 'ended') {
-      const { orderId, text } = end.ended
-      return tellEnd({ orderId, text: `${text}。如仍需购买，请再次确认。` })
-    }
+    if (end.kind === 'ended') return tellEnd(askAgain(end.ended))
     payment.isUnknown = end.kind === 'unknown'
     if (end.kind === 'watch') {
       payment.watchedId = end.orderId
@@ -178,7 +188,7 @@ export function usePointsPurchase() {
       if (payment.watchedId) void watch()
       else if (offers.state.status === 'failed' || offers.state.retry?.isUnread) void load()
       else if (payment.isUnknown) void pay()
-      else if (!payment.isPaying) payment.isConfirming = offers.canChooseMethod.value
+      else if (!payment.isPaying) void askForWallet()
     },
     closeConfirmation: (): void => void (payment.isConfirming = false),
     select(id: string): void {
