@@ -1,7 +1,6 @@
 import { getConsumerApiClient, getConsumerSession, type SessionLease, type SignInHandle } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { decode } from '@/lib/decode'
-import { isObjectRecord } from '@/lib/object-record'
 import { accountConnections } from './account-connections'
 import { getConsumerLoginIdentity, readTokenSubject, rememberConsumerLoginIdentity } from './login-identity'
 import { authReplySchema, type AuthReply } from './sign-in-decode'
@@ -41,11 +40,7 @@ function armWelcomeReward(userId: string, auth: AuthReply, handle: SignInHandle,
   accountConnections.welcomeReward?.arm({
     userId,
     isCurrent: () => lease.isCurrent() && captureConsumerScope() === scope && isSameUser(),
-    // There is one, as the sign-in has told: "none" is older.
-    async read() {
-      const { readUntil } = await import('@/lib/read-until')
-      return readUntil(readReward, (reward) => !isObjectRecord(reward) || reward.state !== 'none')
-    },
+    read: readReward,
   })
 }
 

@@ -1,6 +1,5 @@
 import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/read-after-change'
 import type { ApiRequestOptions } from '@/api/request-client'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
@@ -15,7 +14,6 @@ import {
   type CastSampleQuery,
   type OpenedCastInvitation,
 } from './invitation-detail'
-import { hasLastCastAnswer, noteCastAnswer } from './last-answer'
 import { decodeCastInvitationList, type CastInvitationList } from './records'
 import { sampleCastInvitation, sampleCastResponse } from './sample-invitations'
 
@@ -98,12 +96,7 @@ export async function fetchCastInvitation(
   if (sample) return { ok: true, data: sample }
   if (!capability.trim()) return MISSING_CAPABILITY
   try {
-    const path = withQuery(invitationPath(invitationId), { capability })
-    const result = await readAfterChange(
-      path,
-      async (reading) => decodeCastInvitationDetail(await send(path, reading)),
-      (read) => read.ok && hasLastCastAnswer(read.data),
-    )
+    const result = decodeCastInvitationDetail(await send(withQuery(invitationPath(invitationId), { capability })))
     if (!result.ok) return undecodable(result.code)
     return { ok: true, data: { invitation: result.data, decision: decisionOfInvitation(result.data) } }
   } catch (error) {
@@ -142,11 +135,7 @@ export async function respondToCastInvitation(
   try {
     const answer = await send(`${invitationPath(invitationId)}/respond`, post(body))
     if (!isObjectRecord(answer)) throw new Error('cast_respond_failed')
-    const decision = decisionOfResponse(answer, invitationId)
-    if (decision.kind === 'accepted' || decision.kind === 'rejected') {
-      noteCastAnswer({ invitationId, state: decision.kind })
-    }
-    return { ok: true, data: { decision } }
+    return { ok: true, data: { decision: decisionOfResponse(answer, invitationId) } }
   } catch (error) {
     const decision = refusalOf(error)
     if (decision) return { ok: true, data: { decision } }

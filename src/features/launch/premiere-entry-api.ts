@@ -1,8 +1,7 @@
 import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/read-after-change'
 import type { RequestClient } from '@/api/request-client'
-import type { ApiRequestOptions, ReadOptions } from '@/api/request-types'
+import type { ApiRequestOptions } from '@/api/request-types'
 import { decodeOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { writeLog } from '@/platform/log'
@@ -19,7 +18,6 @@ import {
   type TicketLocator,
   type TicketOperation,
 } from './tickets/entry-records'
-import { hasLastStep, noteTicket } from './tickets/last-ticket'
 import {
   isAbortedRequest,
   launchFailure,
@@ -33,7 +31,7 @@ import {
 interface Abortable {
   signal?: AbortSignal
 }
-type DetailRequest = Abortable & ReadOptions & { premiereId: string }
+type DetailRequest = Abortable & { premiereId: string }
 type TicketRequest = TicketLocator & Abortable
 /** The key stays the same until the command has succeeded, so that it takes effect once. */
 type TicketCommand = TicketRequest & { idempotencyKey: string }
@@ -63,9 +61,7 @@ export function createPremiereEntryClient(client: Pick<RequestClient, 'request'>
       const { data } = await post(premierePath(command.premiereId, `ticket/${COMMAND_PATHS[operation]}`), command)
       const result = decodeOrNull(ticketCommandSchema, data)
       const isAsked = result?.commandReceipt.operation === operation && isSameTicket(result.ticket, command)
-      if (!isAsked) return null
-      noteTicket(result.ticket)
-      return result
+      return isAsked ? result : null
     })
   }
 
@@ -79,13 +75,12 @@ export function createPremiereEntryClient(client: Pick<RequestClient, 'request'>
     },
 
     async fetchPremierePublicDetail(request: DetailRequest): Promise<LaunchResult<PremierePublicDetail>> {
-      const { premiereId, signal, mayBeOlder } = request
+      const { premiereId, signal } = request
       if (parseStrictId(premiereId) === null) return launchFailure('invalid', 'premiere_id_invalid')
       return answer('premiere_detail_decode_failed', async () => {
         const { data } = await client.request(premierePath(premiereId, 'public-detail'), {
           responseMode: 'raw',
           signal,
-          mayBeOlder,
         })
         const detail = decodeOrNull(publicDetailSchema, data)
         return detail?.premiereId === premiereId ? detail : null
@@ -97,14 +92,8 @@ export function createPremiereEntryClient(client: Pick<RequestClient, 'request'>
       const { premiereId, ticketId, signal } = request
       return answer('premiere_ticket_decode_failed', async () => {
         const path = withQuery(premierePath(premiereId, 'ticket'), { ticketId })
-        const { ticket, requestId, headers } = await readAfterChange(
-          path,
-          async (reading) => {
-            const reply = await client.request(path, { ...reading, signal })
-            return { ...reply, ticket: ifSame(decodeOrNull(premiereTicketSchema, reply.data), request) }
-          },
-          (reply) => reply.ticket !== null && hasLastStep(reply.ticket),
-        )
+        const { data, requestId, headers } = await client.request(path, { signal })
+        const ticket = ifSame(decodeOrNull(premiereTicketSchema, data), request)
         const correlationId = parseStrictId(requestId)
         if (!ticket || correlationId === null) return null
         const inviterName = readInviterName(headers.get('X-Premiere-Inviter-Name'))

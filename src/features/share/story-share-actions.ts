@@ -1,13 +1,10 @@
 import { isRefusal } from '@/api/api-client-error'
-import { waitForOwnChange } from '@/api/change-subjects'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import type { RequestClient } from '@/api/request-client'
 import { captureConsumerScope, type ConsumerServiceScope } from '@/api/service-runtime'
 import { getAccountState, type AccountState } from '@/features/account/account-state'
 import { createListeners } from '@/lib/listeners'
 import { withQuery } from '@/lib/query'
-
-const pathOf = (releaseId: string): string => `/api/v1/releases/${encodeURIComponent(releaseId)}/story-share-actions`
 
 /** One time that somebody shared a story or a drama. */
 export interface StoryShareAction {
@@ -83,11 +80,7 @@ export function createStoryShares(options: StoryShareOptions = {}) {
       if (outcome !== 'retry') current.pending.delete(actionId)
       isAnyRecorded ||= outcome === 'recorded'
     }
-    if (isAnyRecorded) {
-      listeners.tell(releaseId)
-      // Where the servers lag behind, the numbers have only changed then.
-      void waitForOwnChange(pathOf(releaseId))?.then(() => listeners.tell(releaseId))
-    }
+    if (isAnyRecorded) listeners.tell(releaseId)
     return isAnyRecorded
   }
 
@@ -103,7 +96,7 @@ export function createStoryShares(options: StoryShareOptions = {}) {
     capabilityToken: string,
     action: StoryShareAction,
   ): Promise<'recorded' | 'rejected' | 'retry'> {
-    const path = pathOf(releaseId)
+    const path = `/api/v1/releases/${encodeURIComponent(releaseId)}/story-share-actions`
     try {
       const client = await loadClient()
       await client.request(withQuery(path, { t: capabilityToken }), { method: 'POST', body: JSON.stringify(action) })

@@ -1,7 +1,6 @@
 import type * as v from 'valibot'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
-import { readAfterChange } from '@/api/read-after-change'
-import type { ApiRequestOptions, RequestClient } from '@/api/request-client'
+import type { RequestClient } from '@/api/request-client'
 import { codePointLength } from '@/lib/code-points'
 import { decode, decodeOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
@@ -39,8 +38,6 @@ interface Call<Schema> {
   path: string
   body?: object
   schema: Schema
-  /** There was nothing before: whoever finds it knows of its making. */
-  isNew?: boolean
   /** The two things that can go wrong without the server's word. */
   unknown: string
   malformed: string
@@ -57,16 +54,13 @@ export function createSupportClient({ loadClient = loadConsumerApiClient, cache 
     path,
     body,
     schema,
-    isNew = false,
     unknown,
     malformed,
   }: Call<Schema>): Promise<SupportResult<v.InferOutput<Schema>>> {
     let data: unknown
     try {
       const client = await loadClient()
-      const ask = (options?: ApiRequestOptions) => client.request(path, options)
-      const reply = body ? ask({ method: 'POST', body: JSON.stringify(body) }) : readAfterChange(path, ask, () => isNew)
-      data = (await reply).data
+      data = (await client.request(path, body && { method: 'POST', body: JSON.stringify(body) })).data
     } catch (error) {
       return mapSupportError(error, unknown)
     }
@@ -131,7 +125,6 @@ export function createSupportClient({ loadClient = loadConsumerApiClient, cache 
     return call({
       path: `${TICKETS}/${encodeURIComponent(id)}`,
       schema: ticketDetailSchema,
-      isNew: true,
       unknown: '工单详情加载未知，请重试',
       malformed: '工单详情格式异常',
     })

@@ -1,9 +1,7 @@
 import * as v from 'valibot'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
-import { copies, hasJustChanged } from '@/api/own-changes'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { decode } from '@/lib/decode'
-import { pause } from '@/lib/pause'
 import { isIosApp } from '@/platform/permissions'
 import { getAccountState } from '../account-state'
 import { getConsumerLoginIdentity } from '../login-identity'
@@ -31,15 +29,6 @@ async function ask(isConfirming: boolean): Promise<AiConsentReply> {
   return decode(aiConsentReplySchema, (await getConsumerApiClient().request(PATH, options)).data)
 }
 
-/** A sign-in brings the consent along, and not every server knows of it at once. */
-async function read(): Promise<AiConsentReply> {
-  const mayBeOlder = hasJustChanged()
-  const reply = await ask(false)
-  if (reply.accepted || !mayBeOlder) return reply
-  await pause(copies.lagMs)
-  return ask(false)
-}
-
 export function createAiConsentGate() {
   let known: { scope: string; accepted: boolean } | undefined
   let running: { scope: string; accepted: Promise<boolean> } | undefined
@@ -49,7 +38,7 @@ export function createAiConsentGate() {
 
   async function run(scope: string, isConfirming: boolean): Promise<boolean> {
     const number = ++lastRun
-    const reply = await (isConfirming ? ask(true) : read())
+    const reply = await ask(isConfirming)
     if (aiConsentScope() !== scope) return false
     if (number !== lastRun) return ready()
     if (!isCurrentAiConsent(reply)) throw new Error('AI 数据使用说明已更新，请更新应用后重试')

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { copies, noteOwnChange } from '@/api/own-changes'
 import { sha256Hex } from '@/lib/sha256'
 import { encodeUtf8 } from '@/lib/encoding'
 import { hideToast } from '@/platform/messages'
@@ -53,15 +52,6 @@ it('asks a signed-in user on iOS once, and sends nothing to an AI service before
   ])
   expect(app.sent.filter(({ path }) => path === PATH)).toHaveLength(1)
   expect(app.opened).toContain('navigate /pages/auth/ai-consent')
-})
-
-it('does not ask again whoever has agreed with the sign-in, though the server does not know of it yet', async () => {
-  copies.lagMs = 100
-  signInAs('ana')
-  noteOwnChange('/api/v1/auth/login/code')
-  setTimeout(() => (reply = { ...reply, accepted: true }), 50)
-  expect(await createAiConsentGate().check()).toBe(true)
-  copies.lagMs = 0
 })
 
 it('asks everybody who signs in afresh', async () => {

@@ -5,7 +5,6 @@ import { chineseTextOr } from '@/lib/chinese-text'
 import { lenientOrNull, nonEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { parseJson } from '@/lib/parse-json'
-import { noteCastAnswer } from '../last-answer'
 
 const NOT_AN_OBJECT = 'cast_material_upload_decode_failed'
 const required = (field: string) => {
@@ -82,9 +81,7 @@ export async function uploadCastMaterial({
   try {
     const url = apiBaseUrl().replace(/\/$/, '') + path
     const { status, body } = await guardedUploadFile({ url, filePath, name: 'file', formData: { capability } })
-    const result = readAnswer(status, body)
-    if (result.ok) noteCastAnswer({ invitationId, mediaId: result.data.mediaId })
-    return result
+    return readAnswer(status, body)
   } catch {
     return failure('素材上传失败，请检查网络')
   }

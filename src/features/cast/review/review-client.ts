@@ -81,10 +81,9 @@ export function createCastReviewClient(options: ReviewOptions) {
     )
   }
 
-  /** Gives false when there is no record, or when somebody asked again meanwhile. `reviewed`: what was just decided on. */
-  async function read(reviewed?: CastReviewRecord): Promise<boolean> {
+  /** Gives false when there is no record, or when somebody asked again meanwhile. */
+  async function read(isAfterReview = false): Promise<boolean> {
     if (isDisposed) return false
-    const isAfterReview = reviewed !== undefined
     const ownScope = scope()
     const own = ++reads
     const isStale = (): boolean => isDisposed || own !== reads || scope() !== ownScope
@@ -96,7 +95,7 @@ export function createCastReviewClient(options: ReviewOptions) {
     }
     const shown = ownScope === recordScope ? state.item : null
     change({ item: shown, loading: !shown, blocked: true, message: '' })
-    const record = await server.fetchRecord(reviewed)
+    const record = await server.fetchRecord()
     if (isStale()) return false
     if (!record) {
       const unread = '无法读取参演记录，请确认权限后重新加载。'
@@ -157,7 +156,7 @@ export function createCastReviewClient(options: ReviewOptions) {
     await server.sendDecision(item, action, reason.trim())
     if (isDisposed) return
     if (scope() !== ownScope) return change({ busy: false, item: null, blocked: true, message: '' })
-    await read(item)
+    await read(true)
     if (isDisposed) return
     change({ busy: false })
     // The page was left and shown again meanwhile, which ended that read.

@@ -1,8 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { HeaderLookup } from '@/api/api-client-error'
-import { readAfterChange } from '@/api/read-after-change'
 import type { ApiRequestOptions, ApiResponse } from '@/api/request-client'
-import type { ReadOptions } from '@/api/request-types'
 import { decodeOrNull } from '@/lib/decode'
 import { promoCastPath } from '../invitations'
 import {
@@ -28,20 +26,15 @@ function inPhoneTime(expiresAt: string, headers: HeaderLookup, askedAtMs: number
   return Number.isNaN(serverMs) ? expiresAt : new Date(Date.parse(expiresAt) + askedAtMs - serverMs).toISOString()
 }
 
-const isReviewedSince = (record: CastReviewRecord | undefined, reviewed?: CastReviewRecord): boolean =>
-  record !== undefined && reviewed !== undefined && record.reviewRevision > reviewed.reviewRevision
-
 /** Nothing here throws. What can't be read, or can't be trusted, is absent. */
 export function createReviewRequests(ids: { assetId: string; invitationId: string }, request: AskServer = askServer) {
   const invitations = promoCastPath(ids.assetId)
   const invitation = `${invitations}/${encodeURIComponent(ids.invitationId)}`
 
   return {
-    /** After a decision: `reviewed` is the record that it was made on. */
-    async fetchRecord(reviewed?: CastReviewRecord): Promise<CastReviewRecord | undefined> {
-      const read = async (reading: ReadOptions) => findReviewRecord((await request(invitations, reading)).data, ids)
+    async fetchRecord(): Promise<CastReviewRecord | undefined> {
       try {
-        return await readAfterChange(invitations, read, (record) => isReviewedSince(record, reviewed))
+        return findReviewRecord((await request(invitations)).data, ids)
       } catch {
         return undefined
       }
@@ -50,15 +43,8 @@ export function createReviewRequests(ids: { assetId: string; invitationId: strin
     async fetchPreview(record: CastReviewRecord, now: () => number): Promise<SentCastPreview | null> {
       try {
         const askedAtMs = now()
-        const path = `${invitation}/material-preview`
-        const { preview, headers } = await readAfterChange(
-          path,
-          async (reading) => {
-            const reply = await request(path, reading)
-            return { preview: decodeOrNull(castPreviewSchema, reply.data), headers: reply.headers }
-          },
-          (reply) => reply.preview !== null && matchesCastPreview(record, reply.preview),
-        )
+        const { data, headers } = await request(`${invitation}/material-preview`)
+        const preview = decodeOrNull(castPreviewSchema, data)
         if (!preview || !matchesCastPreview(record, preview)) return null
         const expiresAt = inPhoneTime(preview.expiresAt, headers, askedAtMs)
         return Date.parse(expiresAt) > now() ? { ...preview, expiresAt } : null

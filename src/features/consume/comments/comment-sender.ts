@@ -5,7 +5,6 @@ import { createKeptWords, type KeptField, type Sending } from '@/features/accoun
 import { decodeOrNull } from '@/lib/decode'
 import { commentFailure } from './comment-failures'
 import { ownCommentsSchema } from './comment-records'
-import { noteLastComment } from './last-comment'
 import { postComment, type NewComment, type PostCommentResult, type PostedComment } from './comment-service'
 
 const LOOK_UP_TIMEOUT_MS = 6000
@@ -63,7 +62,6 @@ export async function sendComment(draft: KeptField<unknown>, comment: NewComment
   sending.noteTry(present)
   const confirm = (posted: PostedComment): PostedComment => {
     sending.hasArrived()
-    noteLastComment(comment, posted)
     confirmedIds.add(posted.commentId)
     return posted
   }

@@ -1,14 +1,12 @@
 import * as v from 'valibot'
 import { isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/read-after-change'
 import { isWrittenBy, onPersonBlocked, type BlockedPerson } from '@/features/support/blocked-people'
 import { filledTrimmed } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { commentFailure, postingFailure, readingFailure, type CommentFailure } from './comment-failures'
 import { commentsPageSchema, MAX_CURSOR_LENGTH, type CommentsPage } from './comment-records'
-import { hasLastComment } from './last-comment'
 
 const COMMENTS = '/api/v1/comments'
 
@@ -90,14 +88,8 @@ export async function listComments(releaseId: string, options: ListCommentsOptio
   const blocked: BlockedPerson[] = []
   const stopFollowingBlocks = onPersonBlocked((person) => blocked.push(person))
   try {
-    const page = await readAfterChange(
-      path,
-      async (reading) =>
-        v.safeParse(commentsPageSchema, (await getConsumerApiClient().request(path, reading)).data, {
-          abortEarly: true,
-        }),
-      ({ success, output }) => !success || isUpToDate(releaseId, options, output),
-    )
+    const { data } = await getConsumerApiClient().request(path)
+    const page = v.safeParse(commentsPageSchema, data, { abortEarly: true })
     if (!page.success) return commentFailure('invalid', page.issues[0].message)
     return { ok: true, data: withoutBlocked(page.output, blocked, Boolean(options.focusCommentId)) }
   } catch (error) {
@@ -106,13 +98,6 @@ export async function listComments(releaseId: string, options: ListCommentsOptio
     stopFollowingBlocks()
   }
 }
-
-/** Later pages, and a thread that is looked for, tell of what was said before. */
-const isUpToDate = (
-  releaseId: string,
-  { cursor, focusCommentId, kind, threadRootId }: ListCommentsOptions,
-  page: CommentsPage,
-) => Boolean(cursor ?? focusCommentId) || hasLastComment({ releaseId, kind, threadRootId, items: page.items })
 
 /** Who was blocked while the server answered may still be in its answer. A comment isn't found without its thread. */
 function withoutBlocked(page: CommentsPage, blocked: readonly BlockedPerson[], isOneThread: boolean): CommentsPage {

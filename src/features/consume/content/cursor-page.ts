@@ -1,5 +1,4 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/read-after-change'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { isFilled } from '@/lib/text-values'
@@ -91,13 +90,11 @@ interface PageCall<Item> {
   label: string
   filter: Readonly<Record<string, string | undefined>>
   decode(value: unknown, cursor?: string | null): CodedResult<CursorPage<Item>>
-  /** Whether the list, as it was read, knows what the viewer has done last. */
-  hasLastChange?(items: readonly Item[]): boolean
 }
 
 /** Reads one page, the latest rows first. */
 export async function fetchCursorPage<Item>(
-  { path, label, filter, decode, hasLastChange }: PageCall<Item>,
+  { path, label, filter, decode }: PageCall<Item>,
   { limit = 20, cursor }: CursorPageOptions,
 ): Promise<{ ok: true; data: CursorPage<Item> } | CollectionFailure> {
   const refuse = (message: string): CollectionFailure => ({ ok: false, kind: 'invalid', message, retryable: false })
@@ -105,11 +102,7 @@ export async function fetchCursorPage<Item>(
   if (readCursor(cursor ?? null) === undefined) return refuse(`${label}游标不合法`)
   try {
     const address = withQuery(path, { limit, cursor, ...filter })
-    const page = await readAfterChange(
-      address,
-      async (reading) => decode((await getConsumerApiClient().request(address, reading)).data, cursor),
-      (read) => read.ok && (Boolean(cursor) || hasLastChange?.(read.data.items) === true),
-    )
+    const page = decode((await getConsumerApiClient().request(address)).data, cursor)
     return page.ok ? page : { ok: false, kind: 'unknown', message: page.message, retryable: true }
   } catch (error) {
     return collectionErrorResult(error, `${label}加载结果未知，请重试`, label)

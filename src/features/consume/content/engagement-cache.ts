@@ -21,14 +21,6 @@ interface Entry {
   readonly knownFromMs?: number
 }
 
-/** What the viewer has liked or kept last, or taken back. */
-export interface EngagementChange {
-  releaseId: string
-  kind: EngagementKind
-  value: EngagementValue
-  atMs: number
-}
-
 /**
  * The app's one memory of what the viewer likes and keeps. It settles which answer counts when readings and changes
  * overlap, and it ends with the session that it was filled under.
@@ -39,7 +31,6 @@ export function createEngagementCache() {
   const mutations: typeof changes = createListeners()
   let revisions = 0
   let ownerCheck: CurrencyCheck | undefined
-  let lastChange: EngagementChange | undefined
 
   const keyOf = (releaseId: string, kind: EngagementKind): string => `${kind}:${releaseId}`
 
@@ -91,9 +82,7 @@ export function createEngagementCache() {
       entries.set(key, mode === 'mutation' ? { ...settled, knownFromMs: monotonicNowMs() + copies.lagMs } : settled)
       if (value === undefined) return
       changes.tell(releaseId, kind, value)
-      if (mode !== 'mutation') return
-      lastChange = { releaseId, kind, value, atMs: monotonicNowMs() }
-      mutations.tell(releaseId, kind, value)
+      if (mode === 'mutation') mutations.tell(releaseId, kind, value)
     }
   }
 
@@ -105,7 +94,6 @@ export function createEngagementCache() {
       dropForeignEntries()
       return entries.get(keyOf(releaseId, kind))?.value
     },
-    lastChange: () => lastChange,
     subscribe: changes.add,
     subscribeToMutations: mutations.add,
   }

@@ -1,8 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/read-after-change'
 import { getAccountState } from '@/features/account/account-state'
 import { contentFailure, contentFailureOf, type ContentResult } from './content-failure'
-import { hasLastRelation } from './last-relation'
 import { decodeProfilePage, type PublicProfilePage } from './profile-page'
 
 /** "anonymous-preview" shows people how strangers see them. */
@@ -64,21 +62,12 @@ export async function fetchPublicProfile(
 async function fetchFresh(userId: string, mode: ProfileMode): Promise<ContentResult<PublicProfilePage>> {
   const isAnonymous = mode === 'anonymous-preview'
   try {
-    const path = `/api/v1/profiles/${encodeURIComponent(userId)}`
-    const page = await readAfterChange(
-      path,
-      async (reading) => {
-        const { data } = await getConsumerApiClient().request(path, {
-          method: 'GET',
-          headers: { 'Cache-Control': 'no-cache, no-store', Pragma: 'no-cache' },
-          ...(isAnonymous && { auth: 'anonymous', credentials: 'omit' }),
-          ...reading,
-        })
-        return decodeProfilePage(data, userId)
-      },
-      ({ viewerRelationship }) => hasLastRelation(userId, viewerRelationship),
-    )
-    return { ok: true, data: page }
+    const { data } = await getConsumerApiClient().request(`/api/v1/profiles/${encodeURIComponent(userId)}`, {
+      method: 'GET',
+      headers: { 'Cache-Control': 'no-cache, no-store', Pragma: 'no-cache' },
+      ...(isAnonymous && { auth: 'anonymous', credentials: 'omit' }),
+    })
+    return { ok: true, data: decodeProfilePage(data, userId) }
   } catch (error) {
     return contentFailureOf(error, 'decode', 'profile_decode_failed')
   }

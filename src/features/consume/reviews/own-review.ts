@@ -1,12 +1,10 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/read-after-change'
 import { filled, instant } from '@/lib/decode'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { commentFailure, readingFailure, type CommentFailure } from '../comments/comment-failures'
-import { hasLastComment } from '../comments/last-comment'
 
 /** What the viewer has said of a drama. */
 export interface OwnReview {
@@ -38,11 +36,7 @@ export async function fetchOwnReview(
 ): Promise<{ ok: true; data: OwnReview | null } | CommentFailure> {
   try {
     const path = withQuery('/api/v1/comments/mine', { limit: 100, category: 'review' })
-    return await readAfterChange(
-      path,
-      async (reading) => readOwnReview((await getConsumerApiClient().request(path, reading)).data, releaseId),
-      (own) => !own.ok || hasLastComment({ releaseId, kind: 'drama_review', items: own.data ? [own.data] : [] }),
-    )
+    return readOwnReview((await getConsumerApiClient().request(path)).data, releaseId)
   } catch (error) {
     return readingFailure(error)
   }

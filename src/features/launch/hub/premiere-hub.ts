@@ -1,7 +1,5 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/read-after-change'
 import { withQuery } from '@/lib/query'
-import { hasLastReservation } from '../tickets/last-reservation'
 import { isAbortedRequest, launchFailure, type LaunchResult } from '../wire-rules'
 import {
   decodePremiereHub,
@@ -32,14 +30,7 @@ export async function fetchPremiereHub(request: PremiereHubRequest = {}): Promis
   }
   try {
     const path = withQuery('/api/v1/premiere-hub', { limit, afterStartsAt, afterPremiereId, ticketTab })
-    const hub = await readAfterChange(
-      path,
-      async (reading) => {
-        const options = { ...reading, responseMode: 'raw', signal } as const
-        return decodePremiereHub((await getConsumerApiClient().request(path, options)).data)
-      },
-      (read) => read !== null && hasLastReservation(read.sections.tickets.items),
-    )
+    const hub = decodePremiereHub((await getConsumerApiClient().request(path, { responseMode: 'raw', signal })).data)
     return hub ? { ok: true, data: hub } : launchFailure('decode', 'hub_decode_failed')
   } catch (error) {
     return toHubFailure(error)

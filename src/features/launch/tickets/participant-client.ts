@@ -1,7 +1,6 @@
 import type * as v from 'valibot'
 import { failureFacts, type HeaderLookup } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/read-after-change'
 import type { RequestClient } from '@/api/request-client'
 import type { ApiRequestOptions } from '@/api/request-types'
 import { decodeOrNull } from '@/lib/decode'
@@ -22,7 +21,6 @@ import {
   type ProofScope,
 } from './participant-records'
 import { isSameTicket, type TicketLocator } from './entry-records'
-import { hasLastStep, noteTicket } from './last-ticket'
 
 /** The kind is the server's own code where it gave one. */
 export type ParticipantFailure = Failure<string>
@@ -124,11 +122,7 @@ export function createParticipantClient(client: Pick<RequestClient, 'request'>) 
       const options = { headers: { 'X-Premiere-Participant-Proof': participantProof }, signal }
       const path = withQuery(premierePath(premiereId, 'ticket'), { ticketId })
       const isExpected = (data: ParticipantTicket) => isSameTicket(data, request)
-      return readAfterChange(
-        path,
-        (reading) => ask(path, { ...options, ...reading }, participantTicketSchema, isExpected),
-        (ticket) => ticket.ok && hasLastStep(ticket.data),
-      )
+      return ask(path, options, participantTicketSchema, isExpected)
     },
 
     async ticketCommand(
@@ -144,9 +138,7 @@ export function createParticipantClient(client: Pick<RequestClient, 'request'>) 
       const isExpected = ({ commandReceipt, ticket }: ParticipantTicketCommandResult) =>
         commandReceipt.eventType === eventType && isSameTicket(ticket, request)
       const options = post({ ticketId, idempotencyKey, participantProof }, signal)
-      const result = await ask(path, options, participantCommandSchema, isExpected)
-      if (result.ok) noteTicket(result.data.ticket)
-      return result
+      return ask(path, options, participantCommandSchema, isExpected)
     },
   }
 }

@@ -11,7 +11,6 @@ import {
   strictRevision,
   type LaunchResult,
 } from '../wire-rules'
-import { noteReservation } from './last-reservation'
 
 export const reservationSchema = v.object({
   reservationId: strictId,
@@ -34,9 +33,8 @@ export async function reservePremiere(
     const init = { method: 'POST', headers, body: JSON.stringify({ reminderChannel }), signal }
     const { data } = await getConsumerApiClient().request(path, init)
     const reservation = decodeOrNull(reservationSchema, data)
-    if (reservation?.premiereId !== premiereId) return launchFailure('decode', 'reservation_decode_failed')
-    noteReservation(premiereId)
-    return { ok: true, data: reservation }
+    const isAsked = reservation?.premiereId === premiereId
+    return isAsked ? { ok: true, data: reservation } : launchFailure('decode', 'reservation_decode_failed')
   } catch (error) {
     return failureOf(error)
   }

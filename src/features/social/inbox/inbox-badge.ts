@@ -1,6 +1,5 @@
 import { computed } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
-import { waitForOwnChange } from '@/api/change-subjects'
 import { getAccountState } from '@/features/account/account-state'
 import { markConversationRead, markNotificationRead } from './inbox-api'
 import { EMPTY_HUB, inboxUnreadTotal, type InboxHubSnapshot } from './inbox-hub'
@@ -67,12 +66,7 @@ async function readAgain(accountKey: string): Promise<void> {
 }
 
 /** What was counted may hold something that is gone, such as news of somebody who was blocked. */
-export function recountInbox(): Promise<void> {
-  const accountKey = notificationAccountKey()
-  // Servers that lag behind know only later who was blocked.
-  void waitForOwnChange('/api/v1/privacy/blacklist')?.then(() => readAgain(accountKey))
-  return readAgain(accountKey)
-}
+export const recountInbox = (): Promise<void> => readAgain(notificationAccountKey())
 
 export function startInboxBadgeSync(): void {
   if (hasStarted) return

@@ -1,5 +1,4 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { noteRelation } from '@/features/consume/content/last-relation'
 import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
 import { isObjectRecord } from '@/lib/object-record'
 import { decodeFollowAck, type FollowAck } from './relationship-acks'
@@ -21,9 +20,7 @@ export async function followUser(targetUserId: string): Promise<RelationshipResu
   try {
     const order = { method: 'POST', body: JSON.stringify({ targetUserId: id }) } as const
     const { data } = await getConsumerApiClient().request('/api/v1/relationships/follow', order)
-    const ack = decodeFollowAck(data)
-    if (ack.ok) noteRelation(id, { following: true })
-    return ack
+    return decodeFollowAck(data)
   } catch (error) {
     return mapRelationshipError(error, '关注结果未知，请重试')
   } finally {
@@ -48,9 +45,8 @@ export async function unfollowUser(userId: string): Promise<RelationshipResult<t
     const path = `/api/v1/relationships/follow/${encodeURIComponent(id)}`
     const { data } = await getConsumerApiClient().request(path, { method: 'DELETE' })
     const { targetUserId, following } = isObjectRecord(data) ? data : {}
-    if (targetUserId !== id || following !== false) return relationshipFailure('unknown', UNFOLLOW_UNKNOWN)
-    noteRelation(id, { following: false })
-    return { ok: true, data: true }
+    const isUnfollowed = targetUserId === id && following === false
+    return isUnfollowed ? { ok: true, data: true } : relationshipFailure('unknown', UNFOLLOW_UNKNOWN)
   } catch (error) {
     return mapRelationshipError(error, UNFOLLOW_UNKNOWN)
   } finally {

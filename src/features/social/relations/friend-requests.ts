@@ -1,5 +1,4 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { noteRelation } from '@/features/consume/content/last-relation'
 import { isPublicUserId } from '@/features/consume/content/public-user-id'
 import { invalidateFriendListCache } from '@/features/share/friends/friend-pages'
 import { isObjectRecord } from '@/lib/object-record'
@@ -20,10 +19,7 @@ const WITHDRAWAL_UNKNOWN = '撤回结果待确认'
 /** Succeeds only with a request that now waits for the other one. */
 export async function createFriendRequest(targetUserId: string): Promise<RequestResult> {
   const id = targetUserId.trim()
-  if (!id) return relationshipFailure('invalid', '缺少用户标识')
-  const result = await ask({ targetUserId: id })
-  if (result.ok) noteRelation(id, { outgoingPending: true })
-  return result
+  return id ? ask({ targetUserId: id }) : relationshipFailure('invalid', '缺少用户标识')
 }
 
 /** The same for somebody of whom only the nine-digit number is known. */

@@ -1,5 +1,4 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
-import { waitForOwnChange } from '@/api/change-subjects'
 import { captureSessionCurrency, readSessionOwner, subscribeSessionChanges } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { firstCharacter } from '@/lib/avatar-fallback'
@@ -84,13 +83,6 @@ export function useStrangerMessages() {
     else error.value = chineseTextOr(result.message, FAILED)
   }
 
-  /** The list that is under way may still hold somebody who was blocked. */
-  async function readAnew(kind: 'load' | 'pull'): Promise<void> {
-    const own = (lastLoad += 1)
-    await waitForOwnChange('/api/v1/privacy/blacklist')
-    if (own === lastLoad) await load(kind)
-  }
-
   /** Guests are led to the sign-in. */
   function admit(): void {
     isSameSession = captureSessionCurrency()
@@ -106,7 +98,8 @@ export function useStrangerMessages() {
   onScopeDispose(
     onPersonBlocked(({ userId = '' }) => {
       conversations.value = conversations.value.filter(({ participantIds }) => !participantIds.includes(userId))
-      if (running.value) void readAnew(running.value)
+      // The list that is under way may still hold them.
+      if (running.value) void load(running.value)
     }),
   )
   onUnload(() => lockOut(''))

@@ -1,10 +1,8 @@
 import { computed, shallowRef, watch } from 'vue'
-import { copies } from '@/api/own-changes'
 import { keptText } from '@/features/account/kept-words'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { fetchPublicProfile } from '@/features/consume/content/public-profile'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { pause } from '@/lib/pause'
 import { openPage } from '@/platform/page-host'
 import { redeemWatchPartyInvite } from '../inbox/inbox-api'
 import { findListed, inboxLists } from '../inbox/inbox-lists'
@@ -59,10 +57,8 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
   )
   async function listAnew(hasMessages: boolean): Promise<void> {
     await inboxLists.refresh()
-    if (!hasMessages || findListed(conversationId)) return
-    // Not every server knows of the first message yet.
-    await pause(copies.lagMs)
-    if (isCurrent() && isShown()) void inboxLists.refresh()
+    // The lists that were under way may be older than the first message.
+    if (hasMessages && !findListed(conversationId)) void inboxLists.refresh()
   }
 
   async function redeemInvite(messageId: string): Promise<void> {

@@ -12,7 +12,6 @@ import {
   fetchWatchPartyEvents,
   fetchWatchPartySnapshot,
   joinWatchParty,
-  openWatchParty,
   sendWatchPartyCommand,
   type WatchPartyCommand,
 } from './watch-party-api'
@@ -72,7 +71,7 @@ export function useWatchRoom() {
   }
 
   async function load(isCurrent: () => boolean): Promise<void> {
-    const result = capability ? await joinWatchParty(partyId, capability) : await openWatchParty(partyId)
+    const result = capability ? await joinWatchParty(partyId, capability) : await fetchWatchPartySnapshot(partyId)
     if (!isCurrent()) return
     if (!result.ok) {
       mayLoad = result.retryable

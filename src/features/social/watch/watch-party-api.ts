@@ -1,6 +1,4 @@
 import * as v from 'valibot'
-import { readAfterChange } from '@/api/read-after-change'
-import type { ReadOptions } from '@/api/request-types'
 import { decodeOrNull, filledTrimmed } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { ask, checked, post } from '../inbox/ask-server'
@@ -49,23 +47,11 @@ export async function createWatchPartyInvite(partyId: string): Promise<InboxResu
   return ask(pathOf(id, '/invites'), post({}), decode, '共看邀请创建结果未知，请重试', mapWatchPartyError)
 }
 
-/** For somebody who has only just made the room or come in, whom not every server knows yet. */
-export const openWatchParty = (partyId: string): Promise<InboxResult<WatchPartySnapshot>> =>
-  readAfterChange(
-    pathOf(partyId),
-    (options) => fetchWatchPartySnapshot(partyId, options),
-    ({ ok }) => ok,
-  )
-
-/** For whoever knows the room, and how far it was by then. */
-export async function fetchWatchPartySnapshot(
-  partyId: string,
-  options: ReadOptions = { mayBeOlder: true },
-): Promise<InboxResult<WatchPartySnapshot>> {
+export async function fetchWatchPartySnapshot(partyId: string): Promise<InboxResult<WatchPartySnapshot>> {
   const id = partyId.trim()
   if (!id) return refused('缺少共看房间标识')
   const decode = (data: unknown) => checked(decodeWatchParty(data, id), '共看快照缺少服务端确认')
-  return ask(pathOf(id), options, decode, '共看快照加载结果未知，请重试', mapWatchPartyError)
+  return ask(pathOf(id), {}, decode, '共看快照加载结果未知，请重试', mapWatchPartyError)
 }
 
 export async function joinWatchParty(partyId: string, capability: string): Promise<InboxResult<WatchPartySnapshot>> {

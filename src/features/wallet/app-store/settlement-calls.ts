@@ -2,7 +2,6 @@ import * as v from 'valibot'
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { AppStoreTransaction } from '@/platform/shell'
-import { noteOrder } from '../payments/request-order'
 import { notifyPointsArrived } from '../points-arrived'
 import type { AppleAttemptRecord } from './attempt-record'
 import type { AppleBuyer } from './buyer'
@@ -83,9 +82,7 @@ export async function verifyTransaction(buyer: AppleBuyer, transactionId: string
   try {
     const request = { method: 'POST', body: JSON.stringify({ transactionId }) } as const
     const { data } = await getConsumerApiClient().request('/api/v1/apple-iap/transactions/verify', request)
-    const settlement = readSettlement({ ...(data as object), transactionId }, transactionId)
-    if (settlement?.orderId) noteOrder(settlement.orderId)
-    return settlement
+    return readSettlement({ ...(data as object), transactionId }, transactionId)
   } catch (error) {
     if (ANSWERS.has(failureFacts(error).status ?? 0)) return null
     throw new ApplePurchaseUnsettledError('delivery')

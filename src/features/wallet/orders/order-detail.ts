@@ -1,10 +1,10 @@
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import { trimmedOr } from '@/lib/text-values'
 import { isOrderAccessLost } from '../payments/order-payment'
 import { toHotPromoDetail, type HotPromoOrderDetail } from './hot-promo-detail'
 import { toProductionDetail, type ProductionOrderDetail } from './production-detail'
 import type { OrderReply } from './use-order-page'
-import { requestOrder } from '../payments/request-order'
 
 type Wire = Readonly<Record<string, unknown>>
 interface OrderDetails {
@@ -14,7 +14,7 @@ interface OrderDetails {
 export type OrderDetailItem = OrderDetails[keyof OrderDetails]
 
 async function read(path: string, id: string): Promise<unknown> {
-  const { data } = await requestOrder(`${path}/${encodeURIComponent(id)}`)
+  const { data } = await getConsumerApiClient().request(`${path}/${encodeURIComponent(id)}`)
   return data
 }
 

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { failureFacts } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { isOrderAccessLost } from '../payments/order-payment'
@@ -10,7 +11,6 @@ import {
   type OrderKind,
   type OrderListItem,
 } from './order-item'
-import { requestOrder } from '../payments/request-order'
 
 interface OrderList {
   /** On its tab. */
@@ -87,7 +87,7 @@ type OrderPageReply = { ok: true; data: OrderPage } | OrderPageFailure
 export async function fetchOrders(kind: OrderKind, cursor: string | null = null): Promise<OrderPageReply> {
   const { path, toItem } = ORDER_LISTS[kind]
   try {
-    const { data } = await requestOrder(withQuery(path, { limit: PAGE_SIZE, cursor }))
+    const { data } = await getConsumerApiClient().request(withQuery(path, { limit: PAGE_SIZE, cursor }))
     const page = decodeOrderPage(data, toItem)
     return page ? { ok: true, data: page } : failed('request-failed')
   } catch (error) {

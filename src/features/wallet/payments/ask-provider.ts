@@ -1,5 +1,5 @@
 import { failureFacts, isRefusal } from '@/api/api-client-error'
-import { requestOrder } from './request-order'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 
 const isPriceOld = (error: unknown): boolean => failureFacts(error).serverCode === 'payment_amount_mismatch'
 
@@ -11,8 +11,9 @@ export const isOrderGone = (error: unknown): boolean => failureFacts(error).stat
  * tells what it has heard: that there is nothing to ask for doesn't mean that the order is gone. `path` is the order's own.
  */
 export async function askProvider(path: string): Promise<unknown> {
-  const asked = requestOrder(`${path}/reconcile`, { method: 'POST' }).catch((error: unknown) => {
-    if (isRefusal(error) && !isPriceOld(error)) return requestOrder(path)
+  const client = getConsumerApiClient()
+  const asked = client.request(`${path}/reconcile`, { method: 'POST' }).catch((error: unknown) => {
+    if (isRefusal(error) && !isPriceOld(error)) return client.request(path)
     throw error
   })
   return (await asked).data

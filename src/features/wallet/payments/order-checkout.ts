@@ -1,3 +1,4 @@
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
 import { askProvider } from './ask-provider'
@@ -15,7 +16,6 @@ import { payInApp, type OrderStanding } from './pay-in-app'
 import type { FundsScope } from './payment-record'
 import { fetchPaymentCapability } from './payment-route'
 import { expiredText, isWalletProvider, refusalsOf, type WalletProvider } from './wallets'
-import { requestOrder } from './request-order'
 
 /** "sandbox": test funds of the server's own. "none": there is nothing to pay. */
 export type CheckoutRoute = WalletProvider | 'sandbox' | 'none'
@@ -114,7 +114,7 @@ async function openCheckout(
       expectedAmountMinor: request.expectedAmountMinor,
     })
     const path = `${pathOf(kind, orderId)}/checkout`
-    const order = orderInAnswer((await requestOrder(path, { method: 'POST', body })).data)
+    const order = orderInAnswer((await getConsumerApiClient().request(path, { method: 'POST', body })).data)
     answer = isObjectRecord(order) ? order : {}
   } catch (error) {
     return unpaid(kind.explainCheckout(error, orderId))

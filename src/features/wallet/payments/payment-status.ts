@@ -1,6 +1,5 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readAfterChange } from '@/api/read-after-change'
 import { decodeOrNull, filledTrimmed, lenientOrNull, positiveInteger, trimmedOrNull } from '@/lib/decode'
 
 const statusSchema = v.object({
@@ -16,12 +15,8 @@ export async function fetchPaymentStatus(paymentId: string): Promise<PaymentStat
   const id = paymentId.trim()
   if (!id) return null
   try {
-    const path = `/api/v1/payments/${encodeURIComponent(id)}`
-    return await readAfterChange(
-      path,
-      async (reading) => decodeOrNull(statusSchema, (await getConsumerApiClient().request(path, reading)).data),
-      (payment) => payment?.state === 'succeeded',
-    )
+    const { data } = await getConsumerApiClient().request(`/api/v1/payments/${encodeURIComponent(id)}`)
+    return decodeOrNull(statusSchema, data)
   } catch {
     return null
   }

@@ -1,4 +1,5 @@
 import { failureFacts } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
 import { askProvider } from './ask-provider'
@@ -19,7 +20,6 @@ import { fetchPaymentCapability } from './payment-route'
 import { decodePointOrder, type PointOrder } from './point-order'
 import { isWalletPaymentClient } from './wallet-hand-off'
 import { expiredText, refusalsOf, WALLETS, type WalletProvider, type WalletWord } from './wallets'
-import { requestOrder } from './request-order'
 
 /** What the buyer has agreed to. The server refuses anything else. */
 export interface PointOrderCheckoutRequest {
@@ -82,7 +82,7 @@ async function sendCheckout(request: PointOrderCheckoutRequest, road: Road): Pro
   try {
     request.onCheckoutRequest?.()
     const path = orderPath(request.orderId, channel ? '/checkout' : '/sandbox-checkout')
-    const { data } = await requestOrder(path, { method: 'POST', body: JSON.stringify(body) })
+    const { data } = await getConsumerApiClient().request(path, { method: 'POST', body: JSON.stringify(body) })
     const answer = isObjectRecord(data) ? data : {}
     return isExpected(request, answer)
       ? { ok: true, answer, capability }
@@ -205,7 +205,8 @@ export async function fetchPointOrder(
   const id = orderId.trim()
   if (!id) return { ok: false, unavailable: true }
   try {
-    const data = isReconciling ? await askProvider(orderPath(id)) : (await requestOrder(orderPath(id))).data
+    const path = orderPath(id)
+    const data = isReconciling ? await askProvider(path) : (await getConsumerApiClient().request(path)).data
     const order = decodePointOrder(data)
     return order.ok && order.data.orderId === id ? order : { ok: false, unavailable: false }
   } catch (error) {

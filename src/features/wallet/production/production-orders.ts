@@ -1,10 +1,11 @@
 import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
+import { withQuery } from '@/lib/query'
 import type { FactRow } from '../payments/order-details'
 import { isOrderAccessLost } from '../payments/order-payment'
 import type { ProductionSubmission } from './production-submissions'
 import { isAmount, isProductionOrderCancelled, productionPendingAmount, productionPriceRows } from './production-terms'
-import { requestOrder } from '../payments/request-order'
 
 const ORDERS = '/api/v1/production-orders'
 const pathOf = (orderId: string): string => `${ORDERS}/${encodeURIComponent(orderId)}`
@@ -68,7 +69,7 @@ export async function createProductionOrder(
     expectedAmountMinor,
   }
   try {
-    const { data } = await requestOrder(ORDERS, { method: 'POST', body: JSON.stringify(body) })
+    const { data } = await getConsumerApiClient().request(ORDERS, { method: 'POST', body: JSON.stringify(body) })
     const { orderId, state } = isObjectRecord(data) ? data : {}
     return typeof orderId === 'string' && orderId && typeof state === 'string' && state
       ? { ok: true, orderId, state, message: '承制订单已创建。' }
@@ -81,7 +82,9 @@ export async function createProductionOrder(
 /** The order that came of a submission; null when none did. Fails when that can't be known. */
 export async function findProductionOrderByIdempotencyKey(key: string): Promise<string | null> {
   try {
-    const { data } = await requestOrder(`${ORDERS}/by-idempotency?idempotencyKey=${encodeURIComponent(key)}`)
+    const { data } = await getConsumerApiClient().request(
+      withQuery(`${ORDERS}/by-idempotency`, { idempotencyKey: key }),
+    )
     const { orderId } = isObjectRecord(data) ? data : {}
     if (typeof orderId !== 'string' || !orderId.trim()) throw new Error('invalid_production_order_lookup')
     return orderId
@@ -113,7 +116,7 @@ const textOrNull = (value: unknown): string | null => (typeof value === 'string'
 export async function readProductionOrderStatus(orderId: string): Promise<ProductionOrderStatus | null> {
   if (!orderId.trim()) return null
   try {
-    const { data } = await requestOrder(pathOf(orderId))
+    const { data } = await getConsumerApiClient().request(pathOf(orderId))
     const order = isObjectRecord(data) ? data : {}
     const { orderId: id, state, paymentId, packageSnapshot } = order
     if (typeof id !== 'string' || typeof state !== 'string') return null
@@ -143,7 +146,7 @@ export async function cancelProductionOrder(
   if (!isActive()) return false
   const body = JSON.stringify({ reason, expectedState: 'awaiting_payment' })
   try {
-    const { data } = await requestOrder(`${pathOf(orderId)}/cancel`, { method: 'POST', body })
+    const { data } = await getConsumerApiClient().request(`${pathOf(orderId)}/cancel`, { method: 'POST', body })
     return isObjectRecord(data) && data.orderId === orderId && isProductionOrderCancelled(data)
   } catch (error) {
     if (isOrderAccessLost(error)) throw error

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull, trimmedOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
-import { requestOrder } from '../payments/request-order'
 import { isProductionOrderState, PRODUCTION_STATE_LABELS, type ProductionOrderState } from './production-terms'
 
 const pageSchema = v.object({ items: v.array(v.unknown()), nextCursor: v.nullish(v.string()) })
@@ -46,7 +46,7 @@ export async function fetchFilmingOrders(): Promise<readonly FilmingOrder[] | nu
   try {
     do {
       const path = withQuery('/api/v1/production-orders', { limit: 100, cursor })
-      const page = decodeOrNull(pageSchema, (await requestOrder(path)).data)
+      const page = decodeOrNull(pageSchema, (await getConsumerApiClient().request(path)).data)
       if (!page) return null
       orders.push(...page.items.map((item) => v.parse(orderSchema, item)))
       cursor = page.nextCursor || undefined

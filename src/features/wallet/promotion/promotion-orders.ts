@@ -5,7 +5,6 @@ import { decode, filledText, positiveInteger, readableEntries } from '@/lib/deco
 import { isObjectRecord } from '@/lib/object-record'
 import { askProvider, isOrderGone } from '../payments/ask-provider'
 import { orderInAnswer } from '../payments/order-payment'
-import { requestOrder } from '../payments/request-order'
 import { isPromotionOver, isPromotionPayable } from './promotion-note'
 
 const packageSchema = v.pipe(
@@ -70,7 +69,7 @@ export async function createPromotionOrder(request: PromotionOrderRequest): Prom
   const wish = { releaseId, packageId, idempotencyKey }
   try {
     const body = JSON.stringify({ ...wish, ...(deferPayment && { deferPayment }) })
-    const { data } = await requestOrder('/api/v1/promotion-orders', { method: 'POST', body })
+    const { data } = await getConsumerApiClient().request('/api/v1/promotion-orders', { method: 'POST', body })
     return readCreation(data, wish)
   } catch (error) {
     const refusal = isAccessRefused(error) ? 'forbidden' : 'invalid'

@@ -1,7 +1,6 @@
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiResponse } from '@/api/request-types'
-import { noteReservation } from '../../tickets/last-reservation'
 import { premierePath } from '../../wire-rules'
 import {
   decodeSupportAssistWireReceipt,
@@ -132,7 +131,6 @@ export async function requestWatchReservation(reservation: WatchReservation): Pr
     const { data, requestId } = await post(premiereId, 'reservations', { reminderChannel, signatureToken })
     const receipt = decodeWatchReservationWireReceipt(data, requestId, { premiereId, participantId: viewerId })
     if (!receipt) return failed('预约结果缺少服务端确认字段，可回查')
-    noteReservation(premiereId)
     const { reservationId, participantId, reservationCount, revision, correlationId } = receipt
     const record = {
       reservationId,

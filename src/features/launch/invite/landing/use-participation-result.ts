@@ -25,9 +25,7 @@ export function useParticipationResult(successMessage: string) {
   const runner = createLatestRequestRunner()
 
   async function load(premiereId: string): Promise<void> {
-    // Its title and its time don't change by that.
-    const read = (signal: AbortSignal) => fetchPremierePublicDetail({ premiereId, signal, mayBeOlder: true })
-    const { current, value } = await runner.run(read)
+    const { current, value } = await runner.run((signal) => fetchPremierePublicDetail({ premiereId, signal }))
     if (current && value.ok) detail.value = value.data
   }
 

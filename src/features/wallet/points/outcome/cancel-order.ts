@@ -1,11 +1,11 @@
 import * as v from 'valibot'
 import { isRefusal } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { decodePointOrder, type PointOrder } from '../../payments/point-order'
 import { describePointOrder, type PointOrderWalletPayment } from '../../payments/point-order-status'
 import { createStoredNote } from '../../payments/stored-note'
-import { requestOrder } from '../../payments/request-order'
 
 type Cancelled = Pick<PointOrderWalletPayment, 'paymentId' | 'expectedFundsScope'>
 const noteOf = ({ paymentId, expectedFundsScope }: Cancelled): string => JSON.stringify([paymentId, expectedFundsScope])
@@ -34,7 +34,7 @@ async function sendCancel(payment: PointOrderWalletPayment): Promise<CancelAnswe
   try {
     const path = `/api/v1/point-orders/${encodeURIComponent(orderId)}/cancel`
     const body = JSON.stringify({ expectedPaymentId, expectedFundsScope })
-    const { data } = await requestOrder(path, { method: 'POST', body })
+    const { data } = await getConsumerApiClient().request(path, { method: 'POST', body })
     const order = decodePointOrder(data)
     const isSame = order.ok && order.data.orderId === orderId && order.data.paymentId === expectedPaymentId
     return isSame ? { kind: 'received', order: order.data } : { kind: 'unknown' }

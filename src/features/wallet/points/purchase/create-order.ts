@@ -1,8 +1,8 @@
 import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import { decodePointOrder, type PointOrder } from '../../payments/point-order'
 import { isNeverCheckedOut } from '../../payments/point-order-status'
-import { requestOrder } from '../../payments/request-order'
 
 export interface CreateOrderRequest {
   packageId: string
@@ -28,7 +28,7 @@ const UNCONFIRMED = {
 export async function createPointOrder(request: CreateOrderRequest): Promise<CreatedOrder> {
   try {
     const body = JSON.stringify(request)
-    const { data } = await requestOrder('/api/v1/point-orders', { method: 'POST', body })
+    const { data } = await getConsumerApiClient().request('/api/v1/point-orders', { method: 'POST', body })
     const order = decodePointOrder(data)
     if (!order.ok) return UNCONFIRMED
     const isNew = order.data.state === 'created' && isNeverCheckedOut(order.data)

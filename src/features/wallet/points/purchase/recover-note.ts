@@ -1,9 +1,9 @@
 import * as v from 'valibot'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode } from '@/lib/decode'
 import type { OrderNote } from '../../payments/order-note'
 import { decodePointOrder } from '../../payments/point-order'
 import { describePointOrder, isNeverCheckedOut } from '../../payments/point-order-status'
-import { requestOrder } from '../../payments/request-order'
 import { readOrderNote, writeOrderNote } from '../points-order-note'
 
 const listSchema = v.object({ items: v.array(v.unknown()) })
@@ -14,7 +14,7 @@ const listSchema = v.object({ items: v.array(v.unknown()) })
  */
 async function recoverOrderNote(): Promise<OrderNote> {
   // The newest first. A payment is open for minutes, so one page holds it.
-  const { data } = await requestOrder('/api/v1/point-orders?limit=20')
+  const { data } = await getConsumerApiClient().request('/api/v1/point-orders?limit=20')
   const orders = decode(listSchema, data).items.map((item) => {
     const order = decodePointOrder(item)
     if (!order.ok) throw new Error(order.message)
