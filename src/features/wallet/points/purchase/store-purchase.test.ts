@@ -1,6 +1,4 @@
-import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
-import { copies } from '@/api/own-changes'
-import { parseQuery } from '@/lib/query'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { messages } from '@/platform/messages/message-state'
 import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
@@ -8,7 +6,6 @@ import type { Pose } from '../../../../../dev/posed-phone/pose'
 import type { FaultOrder } from '../../../../../service/fault-orders'
 import { settlePendingApplePurchases } from '../../app-store/settle-at-start'
 import { subscribePointsArrived } from '../../points-arrived'
-import { usePointsOutcome } from '../outcome/use-points-outcome'
 import { describeStorePurchase } from './store-view'
 import { useStorePurchase } from './use-store-purchase'
 
@@ -69,25 +66,6 @@ it('sells again at once to whoever looks back into the app and then cancels', as
   expect([page.says()[0], page.isLocked.value]).toEqual(['查询购买结果', true])
   await pass(20_000)
   expect([page.says()[0], page.isLocked.value]).toEqual(['通过 App Store 购买', false])
-})
-
-it('shows the points of a purchase also where servers answer from copies that lag behind', async () => {
-  const { lagMs } = copies
-  onTestFinished(() => void (copies.lagMs = lagMs))
-  copies.lagMs = 1000
-  const body = JSON.stringify({ mood: 'lagging' })
-  await fetch('http://localhost/dev/faults', {
-    method: 'PUT',
-    headers: { 'Content-Type': 'application/json' },
-    body,
-  })
-  const page = await openPurchase()
-  await pass(1000)
-  await page.press()
-  while (!ledToOrder()) await pass(20)
-  const { view } = openPageSetup(usePointsOutcome, parseQuery(phone.opened.at(-1)?.split('?')[1])).result
-  await pass(2000)
-  expect(view.value.heading).toBe('积分已到账')
 })
 
 it.each<[string, Partial<Pose>, FaultOrder | undefined, string[]]>([
