@@ -1,5 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
+import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { isObjectRecord } from '@/lib/object-record'
 import { decodeFollowAck, type FollowAck } from './relationship-acks'
 import type { RelationResult } from './relation-action'
@@ -7,8 +8,10 @@ import { mapRelationshipError, relationshipFailure, type RelationshipResult } fr
 
 const UNFOLLOW_UNKNOWN = '取关结果待确认'
 
-/** After any outcome. Its code comes late: a guest who looks at a shared profile has no feed. */
-function renewFollowFeed(): void {
+/** After any outcome: the me tab counts whom one follows, and the feed shows their works. */
+function renewFollowed(): void {
+  notifyWorkListsChanged('profile')
+  // Comes late: a guest who looks at a shared profile has no feed.
   import('@/features/consume/home/feed/feed-invalidation')
     .then(({ invalidateFollowFeed }) => invalidateFollowFeed())
     .catch(() => undefined)
@@ -24,7 +27,7 @@ export async function followUser(targetUserId: string): Promise<RelationshipResu
   } catch (error) {
     return mapRelationshipError(error, '关注结果未知，请重试')
   } finally {
-    renewFollowFeed()
+    renewFollowed()
   }
 }
 
@@ -50,6 +53,6 @@ export async function unfollowUser(userId: string): Promise<RelationshipResult<t
   } catch (error) {
     return mapRelationshipError(error, UNFOLLOW_UNKNOWN)
   } finally {
-    renewFollowFeed()
+    renewFollowed()
   }
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { getMineResources } from '@/features/create/works/mine/mine-resources'
 import { samplePeople } from '../../../../service/people'
 import { neighbourhood } from '../../../../service/social/neighbourhood'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
@@ -144,4 +145,22 @@ it('finds the person behind a code until it is reset', async () => {
   expect(await resolveProfileQr(code)).toMatchObject({ ok: true, data: { name: '林晚' } })
   expect(await resetProfileQr(code)).toMatchObject({ ok: true })
   expect(await resolveProfileQr(code)).toMatchObject({ kind: 'invalid' })
+})
+
+it('shows on the me tab at once how many one follows now', async () => {
+  const mine = getMineResources()
+  const countFollowed = () => mine?.state('profile').data?.stats?.followingCount
+  mine?.show()
+  await expect.poll(countFollowed).toBeDefined()
+  const before = countFollowed() ?? 0
+  for (const [follow, expected] of [
+    [followUser, before + 1],
+    [unfollowUser, before],
+  ] as const) {
+    mine?.hide()
+    await follow(stranger)
+    mine?.show()
+    await expect.poll(countFollowed, { timeout: 3000 }).toBe(expected)
+  }
+  mine?.hide()
 })
