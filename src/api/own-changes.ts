@@ -30,6 +30,3 @@ export function waitForOwnChanges(): Promise<void> | undefined {
   const sinceMs = monotonicNowMs() - lastChangeMs
   return sinceMs >= 0 && sinceMs < copies.lagMs ? pause(copies.lagMs - sinceMs) : undefined
 }
-
-/** On its way out. */
-export const hasJustChanged = (): boolean => false

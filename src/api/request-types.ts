@@ -17,13 +17,9 @@ export interface ApiRequestOptions {
   /** "raw" gives the whole reply instead of its `data`; "image" gives the bytes of a JPEG picture. */
   responseMode?: 'raw' | 'image'
   requestId?: string
-  /** On its way out: it does nothing. */
-  mayBeOlder?: boolean
   /** Neither waits for a refresh nor starts one. */
   skipAuthRefresh?: boolean
 }
-
-export type ReadOptions = Pick<ApiRequestOptions, 'mayBeOlder'>
 
 export interface ApiResponse {
   /** Not checked yet: decode it. Absent when the reply was empty or no JSON. */
