@@ -4,6 +4,7 @@ import { storage } from '@/platform/storage'
 import type { ChatRecord } from '../api/chat-records'
 import { readChatPointer, storeChatPointer } from '../records/chat-pointer'
 import { createChatWindowScope } from '../records/chat-window-scope'
+import { pendingDraftKey, writeComposerDraft } from '../records/composer-draft'
 import { createChatHistoryCache } from '../support/chat-history-cache'
 import { createChatRestoreController } from '../support/chat-restore-controller'
 import type { CreateChatConversation, CreateChatConversationOptions } from './conversation-types'
@@ -124,6 +125,26 @@ it('keeps what was written for a new conversation apart from the old one', async
   expect(server.chats.get('chat-2')?.items.map(({ text }) => text)).toContain('写给新的')
   await answered(chat.resumeChat(CHAT_ID))
   expect(look(chat)).toEqual(['我：写给旧的 [未发送，内容已保留→resend]'])
+})
+
+it('comes back to a new conversation for which words stand in the composer', async () => {
+  const server = createTestInterviewer()
+  const windowScope = createChatWindowScope()
+  const chat = await open(server, { windowScope })
+  server.setOnline(false)
+  const beginNew = async (): Promise<string> => {
+    await answered(chat.createIndependentChat()).catch(() => undefined)
+    const shown = windowScope.read(owner)
+    return shown?.kind === 'new' ? shown.conversationId : ''
+  }
+  const openOther = () => answered(chat.resumeChat(CHAT_ID)).catch(() => undefined)
+  const first = await beginNew()
+  await openOther()
+  const second = await beginNew()
+  expect(second).not.toBe(first)
+  writeComposerDraft(owner, pendingDraftKey(second), '外婆的伞')
+  await openOther()
+  expect(await beginNew()).toBe(second)
 })
 
 it.each([0, 20, 30])('reads a new chat to its end when somebody speaks %i ms after its beginning', async (delayMs) => {

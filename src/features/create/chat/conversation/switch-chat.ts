@@ -1,5 +1,6 @@
 import { newChatLocalId } from '../records/chat-local-id'
 import type { ChatWindowTarget } from '../records/chat-window-target'
+import { findLeftConversation, leaveNewConversation } from '../records/composer-draft'
 import { saveCreationIntent } from '../records/creation-intent'
 import type { ChatTarget } from './chat-target'
 import type { ConversationOperations, InterruptReason, RestoreOutcome } from './conversation-types'
@@ -45,6 +46,8 @@ export function createChatSwitch(
       if (!chatId.trim()) throw new Error('creation_chat_identity_required')
       assertWindow()
       const previousChatId = core.publicChatId()
+      const left = target.readTarget()
+      if (left?.kind === 'new') leaveNewConversation(state.owner, left.conversationId)
       return switchTo({ kind: 'chat', chatId, ...(previousChatId && previousChatId !== chatId && { previousChatId }) })
     },
     async createIndependentChat() {
@@ -57,7 +60,7 @@ export function createChatSwitch(
           ? stored
           : {
               kind: 'new',
-              conversationId: findUnsentConversation() ?? newChatLocalId(),
+              conversationId: findUnsentConversation() ?? findLeftConversation(state.owner) ?? newChatLocalId(),
               ...(previousChatId && { previousChatId }),
             }
       if (next.kind === 'new') saveCreationIntent(state.owner, next.conversationId)

@@ -1,4 +1,6 @@
+import { steadyStorage, steadyWindowStorage } from '@/platform/steady-storage'
 import { storage } from '@/platform/storage'
+import { isChatLocalId } from './chat-local-id'
 
 /** Under which a chat's unsent text is kept. */
 export const pendingDraftKey = (conversationId: string): string => `pending:${conversationId}`
@@ -29,4 +31,18 @@ export function writeComposerDraft(owner: string, key: string, text: string): vo
   } catch {
     // The composer still shows the text.
   }
+}
+
+const leftKeyOf = (owner: string): string => `lumo.createChat.leftConversation.v1:${owner}`
+/** On the web each browser tab begins conversations of its own. */
+const ownNotes = __PHONE__ ? steadyStorage : steadyWindowStorage
+
+/** The window shows another chat now. What was written in the new conversation waits for its next one. */
+export const leaveNewConversation = (owner: string, conversationId: string): void =>
+  ownNotes.set(leftKeyOf(owner), conversationId)
+
+export function findLeftConversation(owner: string): string | undefined {
+  const conversationId = ownNotes.get(leftKeyOf(owner))
+  const hasWords = isChatLocalId(conversationId) && readComposerDraft(owner, pendingDraftKey(conversationId)).trim()
+  return hasWords ? conversationId : undefined
 }

@@ -183,6 +183,17 @@ it('keeps a text that was written before there was any chat, over a restart too,
   expect(openComposer({ key: 'pending:default:4' }).draft.value).toBe('')
 })
 
+it('takes a text that was written before there was any chat along into the next new conversation', () => {
+  const { draft, show } = openComposer()
+  draft.value = '外婆'
+  show({ key: 'c2' })
+  expect(draft.value).toBe('')
+  show({ key: 'pending:v2' })
+  expect([draft.value, readComposerDraft('ana', 'pending:v2')]).toEqual(['外婆', '外婆'])
+  show({ key: 'pending:v3' })
+  expect(draft.value).toBe('')
+})
+
 it.each([
   ['moves into its chat', { hasIntent: true, own: '' }, '雪', ''],
   ["yields to the chat's own text", { hasIntent: true, own: '早' }, '早', '雪'],

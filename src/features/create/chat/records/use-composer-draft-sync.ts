@@ -49,7 +49,9 @@ export function useComposerDraftSync(readContext: () => DraftContext, composer: 
 
   /** Where a text for this chat may still lie. */
   function findSource({ ownerId, key, resolvedConversationId, resolvedDefaultDraftKey }: DraftContext) {
-    if (key.startsWith('pending:')) return undefined
+    if (key.startsWith(DEFAULT_DRAFT_PREFIX)) return undefined
+    // It was written before there was any chat, and another one was opened since.
+    if (key.startsWith('pending:')) return FIRST_DRAFT_KEY
     if (resolvedDefaultDraftKey && drafts.isHeld(ownerId, resolvedDefaultDraftKey)) return resolvedDefaultDraftKey
     const isOwn = isChatLocalId(resolvedConversationId) && hasCreationIntent(ownerId, resolvedConversationId)
     return isOwn ? pendingDraftKey(resolvedConversationId) : undefined
