@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
+import { keptText } from '@/features/account/kept-words'
 import { whileSame } from '@/lib/while-same'
 import { showModal, showToast } from '@/platform/messages'
 import type { PersonalLibraryClient } from './library-client'
@@ -24,11 +25,26 @@ const READ_LATEST_QUESTION = {
 /** What is being sent or read, and has to be waited for. */
 export type LibraryDeed = 'save' | 'archive' | 'read-latest' | 'check'
 
+/** How somebody is going to call something new. */
+const newName = (kind: () => string) => keptText('new-asset', kind)
+
+/** Also when nobody knew for a while that it had arrived. */
+function forgetName({ kind, display_name }: Record<string, unknown> = {}): void {
+  if (typeof kind !== 'string') return
+  const typed = newName(() => kind)
+  if (typed.value.trim() === display_name) typed.value = ''
+}
+
 /** One asset, new or not, and every write to the library. `isActive`: somebody can see it. */
 export function useLibraryForm(client: PersonalLibraryClient, catalog: LibraryCatalog, isActive: () => boolean) {
   const isOpen = shallowRef(false)
   const asset = shallowRef<LibraryAsset | null>(null)
-  const name = shallowRef('')
+  const nameOfNew = newName(() => catalog.kind.value)
+  const nameOfOld = shallowRef('')
+  const name = computed({
+    get: () => (asset.value ? nameOfOld : nameOfNew).value,
+    set: (text) => void ((asset.value ? nameOfOld : nameOfNew).value = text),
+  })
   const tagIds = shallowRef<readonly string[]>([])
   const isConflicted = shallowRef(false)
   const deed = shallowRef<LibraryDeed | null>(null)
@@ -52,7 +68,7 @@ export function useLibraryForm(client: PersonalLibraryClient, catalog: LibraryCa
 
   function fill(content: LibraryAsset | null): void {
     asset.value = content
-    name.value = content?.display_name ?? ''
+    nameOfOld.value = content?.display_name ?? ''
     tagIds.value = content?.tag_ids ?? []
     isConflicted.value = false
   }
@@ -79,12 +95,13 @@ export function useLibraryForm(client: PersonalLibraryClient, catalog: LibraryCa
     else untold = libraryMessageOf(error)
   }
 
-  async function write(send: () => Promise<unknown>): Promise<void> {
+  async function write(send: () => Promise<unknown>, body?: Record<string, unknown>): Promise<void> {
     try {
       await send()
     } catch (error) {
       return tellWriteFailure(error)
     }
+    forgetName(body)
     const isNew = isOpen.value && !asset.value
     terms.stop()
     isOpen.value = false
@@ -142,12 +159,13 @@ export function useLibraryForm(client: PersonalLibraryClient, catalog: LibraryCa
 
     async save(): Promise<void> {
       if (!canSave.value) return
-      const body = { display_name: name.value.trim(), tag_ids: tagIds.value }
+      const changes = { display_name: name.value.trim(), tag_ids: tagIds.value }
       const { id, revision } = asset.value ?? {}
+      const made = { ...changes, kind: catalog.kind.value }
       const send = id
-        ? () => client.mutate(`/assets/${id}`, 'PATCH', body, revision)
-        : () => client.mutate('/assets', 'POST', { ...body, kind: catalog.kind.value })
-      await during('save', () => write(send))
+        ? () => client.mutate(`/assets/${id}`, 'PATCH', changes, revision)
+        : () => client.mutate('/assets', 'POST', made)
+      await during('save', () => write(send, id ? changes : made))
     },
     async archive(): Promise<void> {
       const { id, revision } = asset.value ?? {}
@@ -169,7 +187,7 @@ export function useLibraryForm(client: PersonalLibraryClient, catalog: LibraryCa
         }
       }),
     /** Finds out what became of the last write. */
-    checkPending: () => during('check', () => write(client.recover)),
+    checkPending: () => during('check', () => write(client.recover, client.pending()?.body)),
 
     close(): void {
       terms.stop()

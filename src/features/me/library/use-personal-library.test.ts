@@ -139,3 +139,19 @@ it('fetches at most three pictures at a time, and only those of what is in view'
   library.thumbnails.see(others[0]?.id ?? '', false)
   expect(library.thumbnails.pictures.size).toBe(others.length - 1)
 })
+
+it('has the name of something new again after the app was closed, until it is known to be there', async () => {
+  const begun = await openProps()
+  await begun.form.open(null)
+  begun.form.name.value = '外婆的伞'
+  const library = await openProps()
+  await library.form.open(null)
+  expect(library.form.name.value).toBe('外婆的伞')
+  await vi.waitFor(() => expect(library.form.terms.isLoaded.value).toBe(true))
+  await phone.fail({ path: '/assets', method: 'POST', does: 'drop-answer', times: 1 })
+  await library.form.save()
+  expect([library.form.hasPending.value, library.form.name.value]).toEqual([true, '外婆的伞'])
+  await library.form.checkPending()
+  await library.form.open(null)
+  expect([library.form.hasPending.value, library.form.name.value]).toEqual([false, ''])
+})
