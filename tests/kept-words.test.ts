@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { openApp, type OpenedApp } from './support/app'
+import { developmentOrigin, openApp, type OpenedApp } from './support/app'
 
 const DRAMA = '/pages/consume/drama-detail?releaseId=drama-umbrella'
 const INTERVIEW = '/pages/create/interview?interviewId=interview-umbrella'
@@ -57,4 +57,45 @@ it('has a review and an answer again after the app was closed, for nobody but th
   await again.drama.page.getByText('剧评已发布').waitFor()
   await again.drama.page.getByRole('button', { name: '写剧评' }).tap()
   expect(await again.review.inputValue()).toBe('')
+})
+
+const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last().tap()
+
+async function openReview(isSecond: boolean, sameAs?: OpenedApp): Promise<OpenedApp> {
+  const path = isSecond ? '/pages/consume/reviews-list?releaseId=drama-umbrella' : DRAMA
+  const app = await openApp({ as: 'linwan', sameAs, path })
+  if (!isSecond) await app.page.getByRole('tab', { name: '剧评' }).tap()
+  await tap(app.page, '写剧评')
+  return app
+}
+
+async function openComment(isSecond: boolean, sameAs?: OpenedApp): Promise<OpenedApp> {
+  const pose = { section: 'comments', keyboard: 'touch' }
+  const app = await openApp({ origin: developmentOrigin(), file: 'dev/kit/phone.html', as: 'linwan', sameAs, pose })
+  await tap(app.page, isSecond ? '播放页评论' : '首页评论')
+  await tap(app.page, '写评论')
+  return app
+}
+
+async function openFeedback(_isSecond: boolean, sameAs?: OpenedApp): Promise<OpenedApp> {
+  const app = await openApp({ as: 'linwan', sameAs, path: '/pages/me/help-feedback?compose=1' })
+  await app.page.getByPlaceholder('手机号或微信号').fill('13800010001')
+  return app
+}
+
+it.each([
+  ['a review', openReview, '剧评内容', '发表剧评'],
+  ['a comment', openComment, '写评论', '发送'],
+  ['a feedback', openFeedback, '问题描述', '提交反馈'],
+])('shows %s in two windows after each letter, and in neither once it is sent', async (_what, open, name, send) => {
+  const first = await open(false)
+  const second = await open(true, first)
+  const field = second.page.getByRole('textbox', { name })
+  await field.pressSequentially('红')
+  await expect.poll(() => see(first.page)).toContain('红')
+  await field.pressSequentially('伞撑开了')
+  await expect.poll(() => see(first.page)).toContain('红伞撑开了')
+  await tap(second.page, send)
+  await expect.poll(() => see(first.page)).not.toContain('红伞撑开了')
+  expect(await see(first.page)).not.toContain('13800010001')
 })

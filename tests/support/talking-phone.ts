@@ -8,12 +8,11 @@ type Thread = ReturnType<(typeof import('@/features/social/thread/use-chat-threa
 async function startApp(kept: Map<string, string>) {
   vi.resetModules()
   const loseStorage = await keepIn(kept)
-  const [{ useChatThread }, { getConsumerSession }, { getAccountState }, words, badge, { knownReads }, hub] =
+  const [{ useChatThread }, { getConsumerSession }, { getAccountState }, badge, { knownReads }, hub] =
     await Promise.all([
       import('@/features/social/thread/use-chat-thread'),
       import('@/api/consumer-auth'),
       import('@/features/account/account-state'),
-      import('@/features/account/kept-words'),
       import('@/features/social/inbox/inbox-badge'),
       import('@/features/social/inbox/known-reads'),
       import('@/features/social/inbox/inbox-hub'),
@@ -28,12 +27,10 @@ async function startApp(kept: Map<string, string>) {
     badge,
     knownReads,
     hub,
-    /** By choice: nothing that was typed stays. */
+    /** By choice. What was typed waits for them. */
     signOut(): void {
-      const userId = account.getAccountId()
       account.logout()
       session.clearSession({ notify: false })
-      if (userId) words.forgetAllWords(userId)
     },
     /** The phone closes it. What it would still do reaches nobody. */
     kill(): void {

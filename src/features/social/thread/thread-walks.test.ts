@@ -37,7 +37,7 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 interface Said {
   userId: string
   text: string
-  /** Somebody signed out before it had arrived. Or the words were taken back. */
+  /** Its writer doesn't come back to the phone where it waits. Or the words were taken back. */
   isForgiven?: boolean
 }
 
@@ -62,7 +62,7 @@ async function live(seed: number): Promise<string[]> {
   const network = openRoughNetwork(backEnd, chance)
   const faults: string[] = []
   const past: Said[][] = []
-  /** By owner: what waits on the phone of both for the one whose session has ended by itself. */
+  /** By owner: what waits on the phone of both for the one who isn't there. */
   const waiting = new Map<number, Pick<Hand, 'typed' | 'said'>>()
   const hands = phones.map((phone, place): Hand => ({ phone, owner: OWNERS[place] ?? 0, typed: '', said: [] }))
   /** An attempt that was late may still arrive, at any place. */
@@ -199,13 +199,10 @@ async function live(seed: number): Promise<string[]> {
       await phone.restart(await openSession(owner))
     }
     if (luck === 'e') await expire(hand)
-    if (luck === 'L' && hand === hands[2]) {
-      forgive(hand.said)
-      await signIn(hand, 1 - owner)
-    }
-    if (luck === 'W' && hand === hands[2]) {
+    // Somebody signs out, or their session ends, before the other one takes their phone.
+    if ((luck === 'L' || luck === 'W') && hand === hands[2]) {
       waiting.set(owner, { typed: hand.typed, said: hand.said })
-      phone.expire()
+      if (luck === 'W') phone.expire()
       await signIn(hand, 1 - owner)
     }
     if (luck === 'n') {
