@@ -22,12 +22,12 @@ function endSession(): void {
 }
 
 /** As after a start: nothing but the storage remembers anything. */
-const openField = () => createKeptWords('review', v.object({ stars: v.number() }))
+const openField = () => createKeptWords('stars', v.object({ stars: v.number() }))
 
 it('gives back, for each place, what still fits', () => {
-  createKeptWords('review', v.string()).keep('an older form', 'a')
+  createKeptWords('stars', v.string()).keep('an older form', 'a')
   openField().keep({ stars: 3 }, 'b')
-  createKeptWords('review-reply', v.string()).keep('another field', 'c')
+  createKeptWords('stars-reply', v.string()).keep('another field', 'c')
   expect([openField().read('a'), openField().read('b'), openField().places()]).toEqual([undefined, { stars: 3 }, ['b']])
   openField().forget('b')
   expect(openField().places()).toEqual([])

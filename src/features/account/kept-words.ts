@@ -2,6 +2,7 @@ import { computed, getCurrentScope, onScopeDispose, shallowRef, type Ref, type W
 import * as v from 'valibot'
 import { hashAccountKey } from '@/lib/account-key'
 import { decodeOrNull } from '@/lib/decode'
+import { ageMs } from '@/platform/clock'
 import { whenIdle } from '@/platform/idle'
 import { steadyStorage } from '@/platform/steady-storage'
 import { onStoredElsewhere } from '@/platform/storage'
@@ -54,7 +55,7 @@ function keyOf(name: string): string {
 function readNote(key: string): Note | undefined {
   if (!key.startsWith(PREFIX)) return guestNotes.get(key)
   const note = decodeOrNull(noteSchema, steadyStorage.get(key))
-  return note && Date.now() - note.keptAt < KEPT_MS ? note : undefined
+  return note && ageMs(note.keptAt) < KEPT_MS ? note : undefined
 }
 
 function writeNote(key: string, note: Note | undefined): void {
@@ -67,6 +68,7 @@ function writeNote(key: string, note: Note | undefined): void {
 }
 
 function forgetUnshown(): void {
+  if (guestNotes.size === 0) return
   const shown = Array.from(shownNames, (name) => name())
   for (const name of guestNotes.keys()) if (!shown.includes(name)) guestNotes.delete(name)
 }

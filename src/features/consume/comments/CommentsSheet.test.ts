@@ -217,6 +217,19 @@ it('lets a guest who becomes known write on, and keeps nothing of somebody who l
   await expect.poll(sheet.shown).toEqual(['说c', '说d'])
 })
 
+it('shows what waits for somebody as soon as it is known who they are', async () => {
+  await open()
+  await sheet.tap('写评论')
+  await sheet.write('写到一半')
+  sheet.close()
+  signOut()
+  await open()
+  expect(sheet.composer()).toBe('有趣的评论千万条，不如你也来一条')
+  signIn()
+  await flushPromises()
+  expect(sheet.composer()).toBe('写到一半')
+})
+
 it('lets somebody who is answered beside a film go again', async () => {
   await open({ landscape: true })
   await sheet.tap('回复人a')

@@ -3,6 +3,7 @@ import { apiErrorCodeOf, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { createKeptWords, type KeptField, type Sending } from '@/features/account/kept-words'
 import { decodeOrNull } from '@/lib/decode'
+import { ageMs } from '@/platform/clock'
 import { commentFailure } from './comment-failures'
 import { ownCommentsSchema } from './comment-records'
 import { postComment, type NewComment, type PostCommentResult, type PostedComment } from './comment-service'
@@ -35,7 +36,7 @@ async function findArrived(
   const { data } = await client.request('/api/v1/comments/mine?limit=100', { timeoutMs: LOOK_UP_TIMEOUT_MS })
   const { asOf, items } = v.parse(ownCommentsSchema, data)
   // The server's clock may differ from the phone's, but time passes equally on both.
-  const earliest = Date.parse(asOf) - (Date.now() - sentAtMs) - ROUNDING_MS
+  const earliest = Date.parse(asOf) - ageMs(sentAtMs) - ROUNDING_MS
   const arrived = items.find(
     (own) =>
       own.releaseId === releaseId.trim() &&

@@ -10,6 +10,7 @@ import {
   signOut,
   type CommentReply,
 } from '../../../../tests/support/comments'
+import { commentDraft } from './comment-draft'
 import CommentsSheet from './CommentsSheet.vue'
 
 const PLACEHOLDER = '有趣的评论千万条，不如你也来一条'
@@ -126,6 +127,20 @@ it('ends only the draft that was sent', async () => {
   answer({ data: { commentId: 'n', state: 'visible' } })
   await flushPromises()
   expect(called.filter((line) => line.startsWith('update')).at(-1)).toBe('update   false 给大家')
+})
+
+it('shows what was written in another window', async () => {
+  pose()
+  await open()
+  say('ready')
+  say('draft', '好', '', '1')
+  const elsewhere = commentDraft(
+    () => 'r1',
+    () => '',
+  )
+  elsewhere.value += '看'
+  await flushPromises()
+  expect(called.at(-1)).toBe('draft 好看')
 })
 
 it('ends with the sheet, and begins anew with it', async () => {

@@ -54,6 +54,7 @@ async function open(query: Record<string, string> = {}) {
     ...page.result,
     ids: () => listReviewRows(own.review.value, shownReviews.value).map(({ id }) => id),
     message: () => list.value.message,
+    closeThis: page.close,
     async loadMore() {
       page.result.loadNext()
       await settle()
@@ -179,7 +180,18 @@ it('lets a review wait until it has arrived, also when its page is left before t
   expect(again.draft.value).toEqual(written)
   answers.post = { data: { commentId: 'new', state: 'visible' } }
   const submission = again.submit(written)
-  closePageSetups()
+  again.closeThis()
   await submission
-  expect((await open()).draft.value.body).toBe('')
+  expect([left.draft.value.body, (await open()).draft.value.body]).toEqual(['', ''])
+})
+
+it('has published the review of a guest who becomes known meanwhile, and shows it as unsent no more', async () => {
+  const page = await open()
+  page.draft.value = { rating: 5, body: '好看' }
+  answers.post = { data: { commentId: 'late', state: 'visible' } }
+  answers.mine = mineOf({ ...review('late', { body: '好看', createdAt: '2026-12-22T08:00:00Z' }), state: 'visible' })
+  const submission = page.submit(page.draft.value)
+  signIn()
+  await submission
+  expect([page.draft.value.body, (await open()).draft.value.body]).toEqual(['', ''])
 })

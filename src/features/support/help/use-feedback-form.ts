@@ -40,13 +40,19 @@ const NO_WORDS: FeedbackWords = { categoryIndex: 0, description: '', contact: ''
  */
 export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey: string }) => void) {
   const words = keptField('feedback', feedbackSchema, NO_WORDS)
-  const ownForm = () => ({ screenshot: { ...NO_SCREENSHOT }, message: '', isSubmitting: false, ticketId: '' })
+  const ownForm = () => ({
+    screenshot: { ...NO_SCREENSHOT },
+    /** Why words that were taken up again can't be changed. */
+    message: words.value.request ? '工单提交结果未知，请重试' : '',
+    isSubmitting: false,
+    ticketId: '',
+  })
   const form = reactive({ ...partsOf(words), ...ownForm() })
-  // Words that were taken up again can't be changed, and may be gone once they were sent from another page.
+  // They may be sent from another page.
   watch(
-    () => form.request?.idempotencyKey,
-    (key) => void (form.message = key ? '工单提交结果未知，请重试' : ''),
-    { flush: 'sync', immediate: true },
+    () => form.request,
+    (request) => void (request || (form.message = '')),
+    { flush: 'sync' },
   )
   const visit = usePageVisit(() => Object.assign(form, ownForm()))
   const isLocked = computed(() => form.isSubmitting || form.request !== null || form.ticketId !== '')
@@ -87,7 +93,6 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
       mediaId: form.screenshot.mediaId,
       idempotencyKey: `ticket-${Date.now().toString(36)}-${randomBase36(8)}`,
     }
-    form.message = ''
     const isSameOwner = visit.capture()
     const owner = readSessionOwner()
     const sending = words.beginSending()
@@ -107,6 +112,7 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
       return
     }
     form.ticketId = ticketId
+    form.screenshot = { ...NO_SCREENSHOT }
     sending.hasArrived()
     // People who have left the page aren't called back: the form says it when they return.
     if (isSameOwner()) filed({ ticketId, receiptKey })
