@@ -27,6 +27,13 @@ export const faultSchema = v.variant('does', [
   v.strictObject({ ...where, does: v.literal('drop-request') }),
   /** The request takes effect, but its answer is lost. */
   v.strictObject({ ...where, does: v.literal('drop-answer') }),
+  /** The request has taken effect before, and the server is still at it: a write hears this code, a look these fields. */
+  v.strictObject({
+    ...where,
+    does: v.literal('still-at-it'),
+    code: v.optional(v.string(), 'idempotency_key_in_use'),
+    fields: v.optional(v.record(v.string(), v.unknown()), {}),
+  }),
 ])
 
 export const moodOrderSchema = v.variant('mood', [

@@ -34,12 +34,19 @@ export async function strike(request: Request, world: World, answer: () => Promi
     case 'drop-answer':
       await answer()
       return Response.error()
+    case 'still-at-it': {
+      const response = await answer()
+      if (request.method !== 'GET') return refuse({ status: 409, code: fault.code })
+      return response.ok ? success({ ...(await dataOf(response)), ...fault.fields }) : response
+    }
     case undefined:
       return answer()
   }
 }
 
 const refuse = ({ status, code = 'internal_error' }: FinalRefusal): Response => refused(new Refusal(status, code))
+
+const dataOf = async (response: Response): Promise<object> => ((await response.json()) as { data: object }).data
 
 /** Two requests with the same one ask for the same thing. */
 async function contentOf(request: Request): Promise<string> {

@@ -99,18 +99,34 @@ export const apiErrorCodeOf = (failure: unknown): ApiErrorCode | undefined =>
 
 const NO_ANSWER_CODES: readonly ApiErrorCode[] = ['timeout', 'aborted', 'network_error']
 
-/** True when the server may have done what it was asked, although the request has failed. */
+/**
+ * May it have happened? For what a person sends once. Neither "no" nor "not now" leaves a doubt.
+ * What is sent again after a lost answer goes through `sendOnce`.
+ */
 export function isOutcomeUnknown(error: unknown): boolean {
   const { status } = failureFacts(error)
-  if (status !== undefined) return status === 408 || status === 429 || status >= 500
+  if (status !== undefined) return status === 408 || status >= 500
   return !(error instanceof ApiClientError) || NO_ANSWER_CODES.includes(error.code)
 }
 
-/** True when the server has said no, and would say so again. */
+/** Is another try worth it? For reads, and for what the app repeats without being told to. */
+export const isWorthRetrying = (error: unknown): boolean =>
+  isOutcomeUnknown(error) || failureFacts(error).status === 429
+
+/** Would it be refused again? For what the app repeats by itself. 401 asks for a new token, and 429 for patience. */
 export function isRefusal(error: unknown): boolean {
   const { status = 0 } = failureFacts(error)
-  return status >= 400 && status < 500 && status !== 408 && status !== 429
+  return status >= 400 && status < 500 && ![401, 408, 429].includes(status)
 }
+
+const STILL_AT_IT_CODES: readonly unknown[] = [
+  'idempotency_key_in_use',
+  'model_billing_in_progress_replay',
+  'model_billing_start_in_progress',
+]
+
+/** The server has the very same request already, and hasn't finished it. */
+export const isStillAtIt = (error: unknown): boolean => STILL_AT_IT_CODES.includes(failureFacts(error).serverCode)
 
 /** True when the signed-in person may not have it, or is signed in no more. */
 export function isAccessRefused(error: unknown): boolean {

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { clearAccountClosureRecovery, getConsumerApiClient } from '@/api/consumer-auth'
 import { accountFailure, type AccountFailure, type AccountResult } from './account-result'
 import { checkCode, checkCooldown, checkNewPassword, checkPhone, phoneE164Of, weakPassword } from './credential-rules'
@@ -53,7 +53,7 @@ export async function resetPassword(
     if (isCodeSpent(error)) return finishUnanswered()
     if (isPasswordRefused(error)) return weakPassword()
     // A refused code stays refused; only a new one helps, and the user gets it on the page before.
-    return isRefusal(error) ? proofExpired() : networkFailure()
+    return isWorthRetrying(error) ? networkFailure() : proofExpired()
   }
 }
 
@@ -135,6 +135,6 @@ export async function resetCurrentPassword(
     return await finishReset(data)
   } catch (error) {
     if (isPasswordRefused(error)) return weakPassword()
-    return isRefusal(error) ? accountFailure('invalid_credentials', '验证码不正确') : networkFailure()
+    return isWorthRetrying(error) ? networkFailure() : accountFailure('invalid_credentials', '验证码不正确')
   }
 }

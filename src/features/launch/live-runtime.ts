@@ -1,4 +1,4 @@
-import { isRefusal } from '@/api/api-client-error'
+import { isWorthRetrying } from '@/api/api-client-error'
 import { createListeners } from '@/lib/listeners'
 import { monotonicNowMs } from '@/platform/clock'
 import { createAvatarRestorer, type CommentAvatars } from './live/comment-avatars'
@@ -103,7 +103,7 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentA
         await (needsProgram ? readProgram(own) : readSnapshot(own))
         if (own === visit && state.connected) listen(own)
       } catch (error) {
-        const isTurnedAway = !state.connected && isRefusal(error)
+        const isTurnedAway = !state.connected && !isWorthRetrying(error)
         if (own === visit && needsProgram)
           publish({ message: isTurnedAway ? TURNED_AWAY : failureText(), isTurnedAway })
       }

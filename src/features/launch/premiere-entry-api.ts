@@ -1,4 +1,4 @@
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { RequestClient } from '@/api/request-client'
 import type { ApiRequestOptions } from '@/api/request-types'
@@ -153,7 +153,7 @@ function readInviterName(header: string | null): string {
 
 /** Asking once more may help, and what is shown still holds. */
 export const isRetryableNetworkFailure = (failure: { kind: string; status?: number }): boolean =>
-  failure.kind === 'network' && !isRefusal(failure)
+  failure.kind === 'network' && isWorthRetrying(failure)
 
 const entryClient = () => createPremiereEntryClient(getConsumerApiClient())
 

@@ -1,4 +1,4 @@
-import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { decode } from '@/lib/decode'
@@ -78,7 +78,7 @@ async function send(change: MinorModeChange): Promise<MinorModeReply> {
  * After a 409 the change may have been made. When the session can't be renewed the error may carry the 200 of that renewal:
  * the change itself was refused with a 401.
  */
-const hasServerDecided = (error: unknown): boolean => !isOutcomeUnknown(error) && failureFacts(error).status !== 409
+const hasServerDecided = (error: unknown): boolean => !isWorthRetrying(error) && failureFacts(error).status !== 409
 
 async function readFresh(isCurrent: () => boolean): Promise<MinorModeReply> {
   const { data } = await getConsumerApiClient().request('/api/v1/minor-mode')

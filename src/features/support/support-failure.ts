@@ -1,4 +1,4 @@
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
 import type { Failure, Result } from '@/lib/result'
 
@@ -11,7 +11,7 @@ export function supportFailure(kind: SupportFailureKind, message: string): Failu
 }
 
 export function mapSupportError(error: unknown, unknownMessage: string): Failure<SupportFailureKind> {
-  if (!isRefusal(error)) return supportFailure('unknown', unknownMessage)
+  if (isOutcomeUnknown(error)) return supportFailure('unknown', unknownMessage)
   const facts = failureFacts(error)
   const code = (facts.serverCode ?? facts.code ?? '').toLowerCase()
   if (code === 'ticket_not_found') return supportFailure('not-found', '工单不存在或已失效')

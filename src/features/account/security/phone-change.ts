@@ -17,8 +17,6 @@ const trimmed = v.pipe(
 
 const networkFailure = (message = '网络异常，请稍后重试') => accountFailure('network', message)
 const wrongCode = () => accountFailure('invalid_credentials', '验证码不正确')
-/** Who is signed in no more hears nothing of their code: an earlier try may have changed the number. */
-const isCodeRefused = (error: unknown): boolean => isRefusal(error) && failureFacts(error).status !== 401
 
 /** Sends a code to the number that somebody has now. */
 export async function sendCurrentPhoneCode(): Promise<AccountResult<{ challengeId: string }>> {
@@ -51,7 +49,7 @@ export async function verifyCurrentPhoneForChange(
     const proof = decodeOrNull(v.object({ currentPhoneProof: trimmed }), data)
     return proof ? { ok: true, data: proof } : networkFailure('当前手机号验证结果无效，请重试')
   } catch (error) {
-    return isCodeRefused(error) ? wrongCode() : networkFailure()
+    return isRefusal(error) ? wrongCode() : networkFailure()
   }
 }
 
@@ -102,6 +100,6 @@ export async function changePhoneNumber(
     if (PROOF_CODES.includes(serverCode)) {
       return accountFailure('missing_token', '当前手机号验证已失效，请重新验证')
     }
-    return isCodeRefused(error) ? wrongCode() : networkFailure()
+    return isRefusal(error) ? wrongCode() : networkFailure()
   }
 }

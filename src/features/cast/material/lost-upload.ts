@@ -1,11 +1,11 @@
-import { isRefusal } from '@/api/api-client-error'
+import { isOutcomeUnknown } from '@/api/api-client-error'
 import type { CastLink } from '../cast-link'
 import type { CastInvitationDetail } from '../invitation-detail'
 import { fetchCastInvitation } from '../invitations'
 import type { CastUploadFailure } from './upload-material'
 
 /** A refusal is certain. After anything else the server may have the file. */
-const mayHaveArrived = (failure: CastUploadFailure): boolean => !failure.blocked && !isRefusal(failure)
+const mayHaveArrived = (failure: CastUploadFailure): boolean => !failure.blocked && isOutcomeUnknown(failure)
 
 /** `now` is the invitation as it was read for this, against which the next file is held. */
 interface LostMaterial {

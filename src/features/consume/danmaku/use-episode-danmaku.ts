@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { isOutcomeUnknown } from '@/api/api-client-error'
+import { isWorthRetrying } from '@/api/api-client-error'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { useVisitor } from '@/features/account/use-visitor'
 import { withQuery } from '@/lib/query'
@@ -149,7 +149,7 @@ export function useEpisodeDanmaku(playback: PlaybackClock, options: EpisodeDanma
       if (bound !== sender) return
       timeline.settleOwnSend(own.clientMessageId, null)
       publish({ sending: false })
-      const isOpen = isOutcomeUnknown(error)
+      const isOpen = isWorthRetrying(error)
       if (!isOpen) unanswered = undefined
       showToast({ text: isOpen ? '发送结果未确认，请重试' : '弹幕发送失败' })
     }

@@ -1,5 +1,5 @@
 import { computed, shallowRef, watch } from 'vue'
-import { isRefusal } from '@/api/api-client-error'
+import { isWorthRetrying } from '@/api/api-client-error'
 import { apiBaseUrl, captureConsumerScope, consumerServiceContext } from '@/api/service-runtime'
 import {
   fetchPremiereLiveShare,
@@ -101,7 +101,7 @@ export function useLiveShare(onSwitch: () => void) {
   function takeFailure(failure: Extract<PremiereLiveShareResult, { ok: false }>): void {
     const leftMs = changeAtMs === null ? 0 : changeAtMs - monotonicNowMs()
     // Viewers don't notice a failed look: the stream may well go on.
-    if (!isRefusal(failure) && isLive.value && leftMs > 0) return pollIn(Math.min(RETRY_MS, leftMs))
+    if (isWorthRetrying(failure) && isLive.value && leftMs > 0) return pollIn(Math.min(RETRY_MS, leftMs))
     status.value = null
     stop(failure.status === 404 ? 'unavailable' : 'error')
     if (phase.value === 'error') pollIn(RETRY_MS)

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import type { RequestClient } from '@/api/request-client'
 import { codePointLength } from '@/lib/code-points'
@@ -103,7 +103,7 @@ export const sendPremiereLiveCommand = async (command: LiveCommand): Promise<Liv
 
 /** The server may have taken a command although its answer says nothing of it. */
 export const mayHaveArrived = (result: LiveCommandResult): boolean =>
-  !result.ok && (result.kind === 'decode' || (result.kind === 'network' && !isRefusal(result)))
+  !result.ok && (result.kind === 'decode' || (result.kind === 'network' && isWorthRetrying(result)))
 
 /** What is done again because its answer was lost goes out under its first id. */
 export function createActSender(submit: (command: LiveCommand) => Promise<LiveCommandResult>) {

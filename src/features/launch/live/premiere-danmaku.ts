@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { isOutcomeUnknown } from '@/api/api-client-error'
+import { isWorthRetrying } from '@/api/api-client-error'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { hasConsumerSession } from '@/features/account/session-guard'
@@ -112,7 +112,7 @@ export function createPremiereDanmaku({ role, readServerNowMs }: PremiereDanmaku
     publish({ sending: true, ...(!keepsTypedDraft && { draft: content }) })
     channel.addOwnPending(clientMessageId, content)
     const receipt = await send({ premiereId, clientMessageId, content }).catch((error: unknown) => {
-      if (isSameOwner() && isOutcomeUnknown(error)) unanswered.keep(content, clientMessageId)
+      if (isSameOwner() && isWorthRetrying(error)) unanswered.keep(content, clientMessageId)
       return null
     })
     if (isSameOwner()) settle(clientMessageId, receipt, keepsTypedDraft)

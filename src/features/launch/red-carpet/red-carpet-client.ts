@@ -1,4 +1,4 @@
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { apiBaseUrl, captureConsumerScope } from '@/api/service-runtime'
 import { uploadInSession } from '@/api/uploads/send-in-session'
@@ -55,7 +55,7 @@ const MESSAGES_BY_STATUS = new Map([
 
 function failureOf(status?: number, code?: string): RedCarpetFailure {
   // The limit comes with a 429, and yet it is a plain no.
-  const isRefused = isRefusal({ status }) || code === DAILY_LIMIT
+  const isRefused = !isWorthRetrying({ status }) || code === DAILY_LIMIT
   const message = MESSAGES.get(code ?? '') ?? MESSAGES_BY_STATUS.get(status ?? 0)
   return {
     ok: false,

@@ -103,7 +103,7 @@ const isTooSoon = ({ kind, status }: ParticipantFailure): boolean =>
 export const isUnanswered = (failure: ParticipantFailure): boolean =>
   failure.status === undefined
     ? ['timeout', 'network_error', 'network', 'aborted'].includes(failure.kind)
-    : isOutcomeUnknown(failure) && !isTooSoon(failure)
+    : isOutcomeUnknown(failure)
 
 export function applyParticipantFailure(machine: OtpChallengeMachine, failure: ParticipantFailure): void {
   const { kind, status } = failure

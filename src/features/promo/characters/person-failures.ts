@@ -28,7 +28,7 @@ export const isUseMissing = (failure: unknown): boolean =>
 export function mayHaveArrived(failure: unknown): boolean {
   // The server can also refuse with a status above 500, such as 507.
   if (refusalOf(failure)) return false
-  return !isRefusal(failure) || failureFacts(failure).status === 401
+  return !isRefusal(failure)
 }
 
 /** Gives nothing when there is no such thing. Every other failure stays one. */

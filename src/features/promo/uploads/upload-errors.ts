@@ -1,4 +1,4 @@
-import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { trimmedOr } from '@/lib/text-values'
 
 /** Stops work that nobody wants any more. It is no failure. */
@@ -29,7 +29,7 @@ export function isRetryableRangeError(error: unknown): boolean {
 
 /** The server may have done it although there was no answer, or may do it at another try. */
 export function isRetryableControlPlaneError(error: unknown): boolean {
-  if (failureFacts(error).status !== undefined) return isOutcomeUnknown(error)
+  if (failureFacts(error).status !== undefined) return isWorthRetrying(error)
   return names(error, /network|timeout|offline|response_lost|connection|aborted/i)
 }
 

@@ -1,4 +1,4 @@
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
 
 export type RelationshipFailureKind =
@@ -57,7 +57,7 @@ const REFUSED = '操作未被接受，请稍后再试'
 
 /** The server's codes give the words for those that they know. */
 export function mapRelationshipError(error: unknown, fallback: string): RelationshipFailure {
-  if (!isRefusal(error)) return relationshipFailure('unknown', fallback)
+  if (isWorthRetrying(error)) return relationshipFailure('unknown', fallback)
   const { message } = failureFacts(error)
   const meaning = MEANINGS.get(socialErrorCode(error)) ?? (['invalid', chineseTextOr(message, REFUSED)] as const)
   return relationshipFailure(...meaning)

@@ -1,4 +1,4 @@
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 
 /** What became of paying for an order. "unknown-outcome" may have been paid. */
@@ -37,7 +37,7 @@ export function explainRefusedCheckout(
   orderId: string,
   message: string,
 ): OrderPaymentFailure {
-  const isRefused = isRefusal(error) && failureFacts(error).serverCode !== 'payment_result_unknown'
+  const isRefused = !isOutcomeUnknown(error) && failureFacts(error).serverCode !== 'payment_result_unknown'
   return isRefused && failure.kind === 'unknown-outcome' ? notPaid('blocked_by_env', orderId, message) : failure
 }
 

@@ -1,4 +1,4 @@
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { decodePointOrder, type PointOrder } from './point-order'
 import { describePointOrder } from './point-order-status'
 
@@ -57,9 +57,9 @@ const WALLET_REFUSALS = new Map<string, PaymentFailure>([
 
 /** A refused checkout has begun no payment, whatever its reason. */
 const unlisted = (error: unknown, recoveryAction: RecoveryAction): PaymentFailure =>
-  isRefusal(error)
-    ? paymentFailure('blocked_by_env', '本次支付未被受理，未扣款、未发放积分。')
-    : paymentFailure('unknown-outcome', UNCONFIRMED, recoveryAction)
+  isOutcomeUnknown(error)
+    ? paymentFailure('unknown-outcome', UNCONFIRMED, recoveryAction)
+    : paymentFailure('blocked_by_env', '本次支付未被受理，未扣款、未发放积分。')
 
 /** Why an order could not be taken to a wallet. */
 export function mapCheckoutError(error: unknown, unavailable: string): PaymentFailure {

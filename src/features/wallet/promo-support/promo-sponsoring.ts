@@ -1,5 +1,5 @@
 import { computed, shallowReactive, shallowRef } from 'vue'
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { getAccountState } from '@/features/account/account-state'
 import { UNAVAILABLE_PAYMENT_CAPABILITY, type WalletProvider } from '../payments/payment-capability'
@@ -179,7 +179,7 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
     } catch (failure) {
       // A wallet that was closed meanwhile: the viewer must be able to choose the other one.
       const isWalletClosed = failureFacts(failure).serverCode === 'payment_provider_unavailable'
-      if (!isWalletClosed && !isRefusal(failure)) throw failure
+      if (!isWalletClosed && isOutcomeUnknown(failure)) throw failure
       return endRefused(one, attempt, failure)
     }
     // A sheet that was closed and opened again still shows this attempt, and sends it once more.

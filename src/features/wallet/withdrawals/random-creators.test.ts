@@ -25,7 +25,7 @@ const RESULT = '/pages/me/withdraw-record-detail'
 const RECORDS = '/pages/me/withdraw-records'
 const SPOILT = [
   { path: '/api/v1/withdrawals', method: 'POST' },
-  { path: '/api/v1/withdrawals/requests/*' },
+  { path: '/api/v1/withdrawals/requests/*', fields: { status: 'processing', withdrawal: null } },
   { path: '/api/v1/withdrawals*' },
   { path: '/api/v1/finance/*' },
 ]

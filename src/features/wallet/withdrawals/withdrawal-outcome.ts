@@ -1,5 +1,6 @@
-import { failureFacts, isAccessRefused, isRefusal } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { lookUp, sendOnce, type Outcome } from '@/api/send-once'
 import { isObjectRecord } from '@/lib/object-record'
 import type { PendingWithdrawal } from './pending-withdrawal'
 import type { WithdrawalIdentity } from './withdrawal-identity'
@@ -11,8 +12,8 @@ export const WITHDRAWAL_PENDING_MESSAGE = '申请结果待核验，请查询原�
 export type WithdrawalOutcome =
   | { kind: 'confirmed'; record: WithdrawalRecord; pending: PendingWithdrawal }
   | { kind: 'failed'; message: string; pending?: PendingWithdrawal }
-  /** It may have worked, so nothing else can be asked for. `isUnheardOf`: it hasn't reached the server, or not yet. */
-  | { kind: 'unknown'; message: string; isUnheardOf?: boolean }
+  /** It may have worked, so nothing else can be asked for. */
+  | { kind: 'unknown'; message: string }
 
 export const failed = (message: string) => ({ kind: 'failed', message }) as const
 export const unknown = (message = WITHDRAWAL_PENDING_MESSAGE) => ({ kind: 'unknown', message }) as const
@@ -25,10 +26,14 @@ const REJECTIONS: ReadonlyMap<unknown, string> = new Map([
   ['risk_rejected', '本次提现未通过审核，请核对账号信息后再申请'],
   ['validation_error', '提现信息不完整或格式不正确，请修改后重新申请'],
 ])
-const rejected = (errorCode: unknown, pending: PendingWithdrawal): WithdrawalOutcome => ({
-  ...failed(REJECTIONS.get(errorCode) ?? '本次提现申请未被受理，请核对后重新申请'),
-  pending,
-})
+
+/** What its creator reads. A request that the server has never heard of may still be on its way. */
+function outcomeOf(outcome: Outcome<WithdrawalRecord> | null, pending: PendingWithdrawal): WithdrawalOutcome {
+  if (outcome?.kind === 'done') return { kind: 'confirmed', record: outcome.data, pending }
+  if (outcome?.kind !== 'refused') return unknown()
+  const reason = REJECTIONS.get(failureFacts(outcome.error).serverCode)
+  return { ...failed(reason ?? '本次提现申请未被受理，请核对后重新申请'), pending }
+}
 
 /** Null when the answer is about another request. */
 const answerTo = (data: unknown, { requestId, fundsScope }: PendingWithdrawal) =>
@@ -41,34 +46,30 @@ function matchRecord(value: unknown, { ownerId, amountCents, method }: PendingWi
   return isSame ? decodeWithdrawalRecord(wire) : null
 }
 
-/** Looks up what became of a request, and sends nothing. */
-export async function checkWithdrawalRequest(
-  identity: WithdrawalIdentity,
-  pending: PendingWithdrawal,
-): Promise<WithdrawalOutcome> {
-  try {
-    const { data } = await getConsumerApiClient().request(
-      `/api/v1/withdrawals/requests/${encodeURIComponent(pending.requestId)}?funds_scope=${pending.fundsScope}`,
-      { headers: { 'Cache-Control': 'no-cache, no-store', Pragma: 'no-cache' } },
-    )
-    const answer = identity.current() ? answerTo(data, pending) : null
-    const record = answer?.status === 'confirmed' ? matchRecord(answer.withdrawal, pending) : null
-    if (record) return { kind: 'confirmed', record, pending }
-    return answer?.status === 'rejected' ? rejected(answer.errorCode, pending) : unknown()
-  } catch (error) {
-    // The next look may tell.
-    return { ...unknown(), isUnheardOf: failureFacts(error).status === 404 }
-  }
+async function ask(identity: WithdrawalIdentity, pending: PendingWithdrawal): Promise<Outcome<WithdrawalRecord>> {
+  // Somebody else's look tells nothing.
+  if (!identity.current()) return { kind: 'open' }
+  const { data } = await getConsumerApiClient().request(
+    `/api/v1/withdrawals/requests/${encodeURIComponent(pending.requestId)}?funds_scope=${pending.fundsScope}`,
+    { headers: { 'Cache-Control': 'no-cache, no-store', Pragma: 'no-cache' } },
+  )
+  const answer = identity.current() ? answerTo(data, pending) : null
+  const record = answer?.status === 'confirmed' ? matchRecord(answer.withdrawal, pending) : null
+  if (record) return { kind: 'done', data: record }
+  if (answer?.status !== 'rejected') return { kind: 'open' }
+  return { kind: 'refused', error: { serverCode: answer.errorCode } }
 }
 
-/**
- * The same request is the same withdrawal, however often it is sent.
- * `isRepeated`: nobody knows what became of an earlier try.
- */
+/** Looks up what became of a request, and sends nothing. */
+export const checkWithdrawalRequest = async (
+  identity: WithdrawalIdentity,
+  pending: PendingWithdrawal,
+): Promise<WithdrawalOutcome> => outcomeOf(await lookUp(() => ask(identity, pending)), pending)
+
+/** The same request is the same withdrawal, however often it is sent. */
 export async function postWithdrawal(
   identity: WithdrawalIdentity,
   pending: PendingWithdrawal,
-  isRepeated: boolean,
 ): Promise<WithdrawalOutcome> {
   const body = {
     clientRequestId: pending.requestId,
@@ -78,29 +79,12 @@ export async function postWithdrawal(
     // Nobody types an account: the money goes to the one that belongs to the user.
     destinationToken: 'consumer-bound-internal-intent',
   }
-  try {
-    const { data } = await getConsumerApiClient().request('/api/v1/withdrawals', {
-      method: 'POST',
-      body: JSON.stringify(body),
-    })
+  async function send(): Promise<WithdrawalRecord> {
+    const order = { method: 'POST', body: JSON.stringify(body) }
+    const { data } = await getConsumerApiClient().request('/api/v1/withdrawals', order)
     const record = identity.current() && answerTo(data, pending) ? matchRecord(data, pending) : null
-    if (record) return { kind: 'confirmed', record, pending }
-  } catch (error) {
-    if (identity.current() && isRefusal(error)) return endRefused(identity, pending, error, isRepeated)
+    if (!record) throw new Error('withdrawal_unconfirmed')
+    return record
   }
-  return identity.current() ? checkWithdrawalRequest(identity, pending) : unknown()
-}
-
-/** An earlier try may have worked, also when its creator may not ask for money any more. */
-async function endRefused(
-  identity: WithdrawalIdentity,
-  pending: PendingWithdrawal,
-  refusal: unknown,
-  isRepeated: boolean,
-): Promise<WithdrawalOutcome> {
-  const refused = rejected(failureFacts(refusal).serverCode, pending)
-  if (!isRepeated) return refused
-  const found = await checkWithdrawalRequest(identity, pending)
-  const isOver = found.kind === 'unknown' && (found.isUnheardOf || !isAccessRefused(refusal))
-  return isOver ? refused : found
+  return outcomeOf(await sendOnce({ key: pending.requestId, send, ask: () => ask(identity, pending) }), pending)
 }

@@ -1,3 +1,4 @@
+import { newKey } from '@/api/send-once'
 import { createSerialQueue } from '@/api/serial-queue'
 import { randomBase36 } from '@/platform/random'
 import { LEAST_WITHDRAWAL, pendingWithdrawalJournal, type PendingWithdrawal } from './pending-withdrawal'
@@ -50,10 +51,10 @@ async function sendNew(
   if (await pendingWithdrawalJournal.read(identity)) return unknown()
   const fundsScope = await readRequestFunds()
   if (!fundsScope || !identity.current()) return failed('暂时无法确认申请能力，请重新读取后再试')
-  const requestId = `wd-${Date.now().toString(36)}-${randomBase36(11)}-${randomBase36(11)}`
+  const requestId = newKey(`wd-${Date.now().toString(36)}-${randomBase36(11)}-${randomBase36(11)}`)
   const pending = { version: 1, ownerId, serviceScope, requestId, fundsScope, amountCents, method } as const
   await pendingWithdrawalJournal.write(pending)
-  if (identity.current()) return postWithdrawal(identity, pending, false)
+  if (identity.current()) return postWithdrawal(identity, pending)
   await pendingWithdrawalJournal.clear(pending)
   return failed('登录状态已更新，请重新确认')
 }
@@ -74,7 +75,7 @@ async function resolve(identity: WithdrawalIdentity, retry: boolean): Promise<Wi
   // Somebody else's word can't ask for it.
   if (!identity.current()) return unknown()
   const outcome = await checkWithdrawalRequest(identity, pending)
-  return outcome.kind === 'unknown' && retry && identity.current() ? postWithdrawal(identity, pending, true) : outcome
+  return outcome.kind === 'unknown' && retry && identity.current() ? postWithdrawal(identity, pending) : outcome
 }
 
 /**

@@ -1,5 +1,5 @@
 import { shallowRef, watch } from 'vue'
-import { isOutcomeUnknown } from '@/api/api-client-error'
+import { isWorthRetrying } from '@/api/api-client-error'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { showToastText } from '@/platform/messages'
@@ -146,7 +146,7 @@ export function createHomeDanmaku(core: HomeFeedCore, transport = createDanmakuT
     } catch (error) {
       if (binding !== own) return
       own.timeline.settleOwnSend(clientMessageId, null)
-      const isRefused = !isOutcomeUnknown(error)
+      const isRefused = !isWorthRetrying(error)
       if (isRefused) pendingSend = undefined
       publish({ sending: false })
       showToastText(isRefused ? '弹幕发送失败' : '发送结果未确认，请重试')

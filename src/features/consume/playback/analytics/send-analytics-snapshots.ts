@@ -1,4 +1,4 @@
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { mayRecordPlayback } from './analytics-actor'
 import type { AnalyticsSnapshot } from './analytics-snapshot'
@@ -25,6 +25,6 @@ export async function sendAnalyticsSnapshots(
     return 'sent'
   } catch (error) {
     // Their viewer may be signed in again later.
-    return isRefusal(error) && failureFacts(error).status !== 401 ? 'discard' : 'retry'
+    return isRefusal(error) ? 'discard' : 'retry'
   }
 }

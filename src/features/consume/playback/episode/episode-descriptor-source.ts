@@ -1,4 +1,4 @@
-import { isOutcomeUnknown } from '@/api/api-client-error'
+import { isWorthRetrying } from '@/api/api-client-error'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { contentFailure, type ContentFailure, type ContentResult } from '../../content/content-failure'
 import { fetchEpisodeAccess } from '../../content/episode-access'
@@ -129,7 +129,7 @@ async function guarded<T>(fetch: () => Promise<ContentResult<T>>): Promise<Conte
 
 /** Whether asking again could help. */
 export function isRetryablePlaybackError(failure: Pick<ContentFailure, 'status' | 'kind'>): boolean {
-  return failure.status ? isOutcomeUnknown(failure) : ['network_error', 'network', 'timeout'].includes(failure.kind)
+  return failure.status ? isWorthRetrying(failure) : ['network_error', 'network', 'timeout'].includes(failure.kind)
 }
 
 /** The one source of the app: what the home feed prepared, the player page takes. */

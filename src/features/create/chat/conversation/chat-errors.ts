@@ -1,4 +1,4 @@
-import { isOutcomeUnknown, isRefusal } from '@/api/api-client-error'
+import { isWorthRetrying } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 
 // Failures reach the conversation from the request client, from the reply's stream and from its own steps. Each names its
@@ -76,13 +76,13 @@ export function finalSendCode(error: unknown): string | undefined {
 export const isServiceUnavailable = (error: unknown): boolean => UNAVAILABLE_CODES.includes(chatErrorCode(error))
 
 export function isTerminalChatError(error: unknown): boolean {
-  const { code, status, isTerminal } = readFailure(error)
+  const { code, status = 0, isTerminal } = readFailure(error)
   return (
     isTerminal ||
     turnFailureCode(error) !== undefined ||
     code === 'stream_protocol_invalid' ||
     // A server without this question has refused nothing.
-    (isRefusal(error) && status !== 404)
+    (status >= 400 && !isWorthRetrying(error) && status !== 404)
   )
 }
 
@@ -90,7 +90,7 @@ export function isTerminalChatError(error: unknown): boolean {
 export function isRetryableChatError(error: unknown): boolean {
   if (isTerminalChatError(error)) return false
   const { code, status = 0 } = readFailure(error)
-  if (status !== 0) return isOutcomeUnknown(error)
+  if (status !== 0) return isWorthRetrying(error)
   return (
     UNAVAILABLE_CODES.includes(code) ||
     TRANSPORT_MESSAGES.includes(code) ||

@@ -1,4 +1,4 @@
-import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
 import type { Failure } from '@/lib/result'
 import { decodePointsShortfall, type PointsShortfall } from '../../billing/points-shortfall'
@@ -36,7 +36,7 @@ export function storyInboxFailure(error: unknown, fallback: string): StoryInboxF
       message: chineseTextOr(message, fallback),
       ...(code && { code }),
       ...(typeof status === 'number' && { status }),
-      ...(isOutcomeUnknown(error) && { outcomeUnknown: true }),
+      ...(isWorthRetrying(error) && { outcomeUnknown: true }),
     }
   }
   const billingRequired = code === 'creation_points_required' ? decodePointsShortfall(error) : null

@@ -1,4 +1,4 @@
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { isRefusal } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import { createUuid } from '@/platform/random'
 import { decodePromoPendingEvent, type PromoCreationRecord, type PromoEvent, type PromoItem } from '../creation-record'
@@ -6,9 +6,6 @@ import { canAcceptPromoItem, canSendPromoFeedback } from '../preparation'
 import { invalidPromoData, PromoServiceError, toPromoServiceError } from '../promo-service-error'
 import { isSameDraft, type PreparationClientCore } from './client-core'
 import type { PromoLocalDraft } from './preparation-record'
-
-/** What somebody has written waits until they are signed in again. */
-const isRefused = (failure: unknown): boolean => isRefusal(failure) && failureFacts(failure).status !== 401
 
 /** What a creator says about the items of a production, saved first and then submitted. */
 export function createDraftSteps(core: PreparationClientCore) {
@@ -50,7 +47,7 @@ export function createDraftSteps(core: PreparationClientCore) {
       const failure = toPromoServiceError(error)
       if (failure.kind === 'conflict') return settleConflict(draft)
       // The text still stands in its field.
-      if (isRefused(failure)) remember({ draft: null })
+      if (isRefusal(failure)) remember({ draft: null })
       throw failure
     }
   }
@@ -59,7 +56,7 @@ export function createDraftSteps(core: PreparationClientCore) {
   async function withdrawRefused(failure: unknown): Promise<never> {
     const { item_ref, comment } = requireLatest().draft
     // What can't be saved now is saved at the next look.
-    if (isRefused(failure)) await saveDraft(note({ item_ref, comment, pending: null })).catch(() => undefined)
+    if (isRefusal(failure)) await saveDraft(note({ item_ref, comment, pending: null })).catch(() => undefined)
     throw failure
   }
 

@@ -1,4 +1,4 @@
-import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { whileSame } from '@/lib/while-same'
 import { fetchProductionQuote, type ProductionQuote } from '../production-quote'
 import { ownSubmissionKey, type ProductionSubmission } from '../production-submissions'
@@ -100,7 +100,7 @@ export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) 
       return core.warn(serverCode === 'source_version_changed' ? '故事版本已更新，请刷新后重新选择。' : CLOSED)
     }
     const isCounting = COUNTING_CODES.includes(serverCode)
-    if (isRefresh && state.quote && isOutcomeUnknown(error) && !isCounting) return
+    if (isRefresh && state.quote && isWorthRetrying(error) && !isCounting) return
     core.dropQuote()
     core.warn(isCounting ? '正在核对亲友赞助的到账顺序，请稍后刷新。' : '承制报价暂时无法加载，请重试。', {
       canRetry: true,

@@ -1,4 +1,4 @@
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { runDetached } from '../../requests/detached'
 import { hurryVoiceArchive } from '../archive/voice-archives'
 import {
@@ -105,7 +105,7 @@ export function endFailedDelivery(run: VoiceRun, error: unknown): VoiceSendResul
   const { message: reason, stage } = describeVoiceFailure({ code })
   const isConflict = failureFacts(error).status === 409
   // What the server has refused it doesn't have, so it may be sent again. A conflict can also mean that it is there.
-  checkpoint.fail({ reason, code, stage, ...(isRefusal(error) && !isConflict && { dispatchAttempted: false }) })
+  checkpoint.fail({ reason, code, stage, ...(!isWorthRetrying(error) && !isConflict && { dispatchAttempted: false }) })
   return notSent('voice-message-failed', reason, entry, entry.retryAttemptId)
 }
 
