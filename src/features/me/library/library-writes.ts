@@ -1,19 +1,12 @@
-import { failureFacts, isAccessRefused, isRefusal } from '@/api/api-client-error'
+import { isRefusal } from '@/api/api-client-error'
+import { lookUp, newKey, sendOnce, type Outcome } from '@/api/send-once'
 import { cloneJsonValue } from '@/lib/clone-json-value'
-import { createUuid } from '@/platform/random'
 import { createLibraryJournal, isLibraryCommand, type LibraryCommand } from './library-command'
 import type { LibraryConnection } from './library-connection'
 import { libraryDataError, PersonalLibraryError, toPersonalLibraryError } from './library-error'
-import {
-  decodeLibraryOperation,
-  libraryRequestStateSchema,
-  type LibraryOperation,
-  type LibraryRequestState,
-} from './library-records'
+import { decodeLibraryOperation, libraryRequestStateSchema, type LibraryOperation } from './library-records'
 
 const ACCEPTED = 202
-/** A write whose owner has left before its answer fails with 401, too. */
-const isRefused = (error: unknown): boolean => isRefusal(error) && failureFacts(error).status !== 401
 
 const unconfirmedError = () => new PersonalLibraryError('操作结果待确认，请核对原操作')
 const journalError = () => new PersonalLibraryError('无法保存操作恢复信息，请检查存储后重试')
@@ -54,44 +47,41 @@ export function createLibraryWrites(connection: LibraryConnection, storageKey: s
     pending = null
   }
 
-  /** A write that was refused is over; any other failure leaves it open. */
-  function endIfRefused(error: unknown): never {
-    if (isRefused(error)) settle()
-    throw error
+  /** Only a write whose end is known makes room for another one. */
+  function end(outcome: Outcome<LibraryOperation>): LibraryOperation {
+    // Whoever has left hears nothing, and finds it open when they are back.
+    connection.check()
+    if (outcome.kind === 'open') throw outcome.error ?? unconfirmedError()
+    settle()
+    if (outcome.kind === 'refused') throw outcome.error
+    return outcome.data
   }
 
-  function end(reply: unknown): LibraryOperation {
+  function operationIn(reply: unknown): LibraryOperation {
     const operation = decodeLibraryOperation(reply)
     if (!operation) throw unconfirmedError()
-    settle()
     return operation
   }
 
-  /** `isKnown`: the server is at it already, whoever may write now. */
-  async function dispatch(command: LibraryCommand, isKnown = false): Promise<LibraryOperation> {
-    const { key, path, method, body, etag } = command
-    if (!canWrite()) throw new PersonalLibraryError('资产库暂不支持修改，请稍后核对原操作')
+  async function send({ key, path, method, body, etag }: LibraryCommand): Promise<LibraryOperation> {
     const headers = {
       'Content-Type': 'application/json',
       'Idempotency-Key': key,
       ...(etag !== undefined && { 'If-Match': etag }),
     }
-    const reply = await connection.send(path, { method, headers, body: JSON.stringify(body) }).catch((error) => {
-      if (isKnown && isAccessRefused(error)) throw error
-      return endIfRefused(error)
-    })
+    const reply = await connection.send(path, { method, headers, body: JSON.stringify(body) })
     if (reply.status === ACCEPTED) throw unconfirmedError()
-    return end(reply.data)
+    return operationIn(reply.data)
   }
 
-  /** Null when the server has never heard of the write. */
-  async function readRequestState(key: string): Promise<LibraryRequestState | null> {
-    try {
-      return await connection.read(libraryRequestStateSchema, `/requests/${encodeURIComponent(key)}`)
-    } catch (error) {
-      if (error instanceof PersonalLibraryError && error.status === 404) return null
-      throw error
-    }
+  /** What the server has of a write. */
+  async function ask(key: string): Promise<Outcome<LibraryOperation>> {
+    const request = await connection.read(libraryRequestStateSchema, `/requests/${encodeURIComponent(key)}`)
+    if (request.state !== 'completed') return { kind: 'open' }
+    const { status, body } = request.result
+    if (isRefusal({ status })) return { kind: 'refused', error: toPersonalLibraryError({ status }, false) }
+    if (status < 200 || status >= 300 || status === ACCEPTED) throw libraryDataError()
+    return { kind: 'done', data: operationIn(body) }
   }
 
   async function alone<T>(work: () => Promise<T>): Promise<T> {
@@ -121,10 +111,11 @@ export function createLibraryWrites(connection: LibraryConnection, storageKey: s
         checkRecovery()
         if (pending) throw new PersonalLibraryError('请先核对上一项操作结果')
         const etag = revision === undefined ? {} : { etag: `"${revision}"` }
-        const command = cloneJsonValue<unknown>({ key: createUuid(), path, method, body, ...etag })
+        const command = cloneJsonValue<unknown>({ key: newKey(), path, method, body, ...etag })
         if (!isLibraryCommand(command)) throw libraryDataError()
         note(command)
-        return dispatch(command)
+        // Its owner checks by themselves what became of a lost one.
+        return end(await sendOnce({ key: command.key, send: () => send(command) }))
       }),
 
     /** Finds out what became of the open write, and sends the very same again where the server has no end of it. */
@@ -133,12 +124,12 @@ export function createLibraryWrites(connection: LibraryConnection, storageKey: s
         checkRecovery()
         if (!pending) return null
         const command = pending
-        const state = await readRequestState(command.key)
-        if (state?.state !== 'completed') return dispatch(command, state !== null)
-        const { status, body } = state.result
-        if (isRefused({ status })) endIfRefused(toPersonalLibraryError({ status }, false))
-        if (status < 200 || status >= 300 || status === ACCEPTED) throw libraryDataError()
-        return end(body)
+        const look = () => ask(command.key)
+        const known = await lookUp(look)
+        const hasAnEnd = known !== null && (known.kind !== 'open' || known.error !== undefined)
+        if (hasAnEnd) return end(known)
+        if (!canWrite()) throw new PersonalLibraryError('资产库暂不支持修改，请稍后核对原操作')
+        return end(await sendOnce({ key: command.key, send: () => send(command), ask: look }))
       }),
 
     pending: (): LibraryCommand | null => cloneJsonValue(pending),
