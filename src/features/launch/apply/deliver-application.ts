@@ -1,64 +1,71 @@
 import * as v from 'valibot'
-import { isAccessRefused } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { newKey, sendOnce, type Outcome } from '@/api/send-once'
 import { getAccountState } from '@/features/account/account-state'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
-import { decodeOrNull, filledTrimmed, positiveInteger } from '@/lib/decode'
+import { decode, filledTrimmed, positiveInteger } from '@/lib/decode'
+import type { CeremonySubmission } from './ceremony-submission'
 import { newPremiereKey, type DraftLine } from './draft-line'
 import { isOutcomeOpen, type CeremonyDraft, type DraftEvent } from './draft-rules'
 import { fetchMyPremieres, type MyPremiereItem } from './my-premieres'
 import { fetchPremiereCeremonySubmission } from './premiere-application-api'
 import { PREMIERE_COPY } from './premiere-copy'
 import {
-  resultOfFailedSending,
+  refusedApplication,
   UNANSWERED,
   type AcceptedApplication,
   type PremiereApplicationResult,
   type RefusedApplication,
+  type UnconfirmedApplication,
 } from './submission-results'
 
 export const isOwnerSignedIn = ({ accountId }: Pick<DraftLine, 'accountId'>): boolean =>
   getAccountState().getAccountId() === accountId
 
-/**
- * "first": nothing was sent under this key before. "changed": it was, and refused. "repeated": the very same was sent, and
- * may have arrived.
- */
-type Attempt = 'first' | 'changed' | 'repeated'
-
 const deliveries = new WeakMap<DraftLine, Promise<PremiereApplicationResult | null>>()
 
 /**
  * Sends what was written down to be sent, and finds out what became of it. Two calls at the same time share one answer. The
- * server makes one premiere for a key, however often it is asked. Null: there is nothing to send any more, or it belongs to
- * somebody else than the person who is signed in now.
+ * server makes one premiere for a key, however often it is asked. `isNew`: nothing was sent under this key before. Null: there
+ * is nothing to send any more, or it belongs to somebody else than the person who is signed in now.
  */
-export function deliverApplication(line: DraftLine, attempt: Attempt): Promise<PremiereApplicationResult | null> {
+export function deliverApplication(line: DraftLine, isNew = false): Promise<PremiereApplicationResult | null> {
   const running = deliveries.get(line)
   if (running) return running
-  const delivery = deliver(line, attempt).finally(() => deliveries.delete(line))
+  const delivery = deliver(line, isNew).finally(() => deliveries.delete(line))
   deliveries.set(line, delivery)
   return delivery
 }
 
-async function deliver(line: DraftLine, attempt: Attempt): Promise<PremiereApplicationResult | null> {
+async function deliver(line: DraftLine, isNew: boolean): Promise<PremiereApplicationResult | null> {
   const isOpen = (): boolean => isOwnerSignedIn(line) && line.draft.value !== null && isOutcomeOpen(line.draft.value)
   const draft = line.draft.value
   if (!draft || !isOpen()) return null
-  let result = await send(draft, attempt)
-  if (result.kind === 'success' && attempt !== 'first' && isOpen()) result = await refuseIfOver(result)
-  if (result.kind !== 'success' && attempt === 'repeated') result = (await findPremiere(draft, isOpen)) ?? result
+  const { idempotencyKey: key } = draft
+  if (isNew) newKey(key)
+  const outcome = await sendOnce<PremiereApplicationResult>({
+    key,
+    ask: () => findPremiere(draft, isOpen),
+    async send() {
+      const accepted = await send(draft)
+      return isNew || !isOpen() ? accepted : refuseIfOver(accepted)
+    },
+  })
   if (!isOpen()) return null
+  const result = resultOf(outcome)
   if (result.kind === 'success') notifyWorkListsChanged('premieres', 'dramas')
   // What can't be written stays as it was: the next visit asks again.
   else await line.tell(eventOf(result), isOpen).catch(() => null)
   return result
 }
 
-function eventOf(result: Exclude<PremiereApplicationResult, AcceptedApplication>): DraftEvent {
-  if (result === PREMIERE_OVER) return { type: 'premiere-over', newKey: newPremiereKey() }
-  return { type: result.kind === 'unknown' ? 'unanswered' : 'refused' }
+function resultOf(outcome: Outcome<PremiereApplicationResult>): PremiereApplicationResult {
+  if (outcome.kind === 'done') return outcome.data
+  return outcome.kind === 'refused' ? refusedApplication(outcome.error) : UNANSWERED
 }
+
+const eventOf = ({ kind }: UnconfirmedApplication): DraftEvent =>
+  kind === 'unknown' ? { type: 'unanswered' } : { type: 'refused', newKey: newPremiereKey() }
 
 const answerSchema = v.object({
   premiereId: filledTrimmed,
@@ -66,7 +73,7 @@ const answerSchema = v.object({
   revision: positiveInteger,
 })
 
-async function send(draft: CeremonyDraft, attempt: Attempt): Promise<PremiereApplicationResult> {
+async function send(draft: CeremonyDraft): Promise<AcceptedApplication> {
   const { dramaId, selectedSlotId: slotId, idempotencyKey, price } = draft
   const ceremony = {
     schemaVersion: 1,
@@ -75,20 +82,13 @@ async function send(draft: CeremonyDraft, attempt: Attempt): Promise<PremiereApp
     sampleAssetId: draft.voiceMode === 'standard' ? null : draft.sampleAssetId,
     ...(price?.maximumPoints && { billingPolicyVersion: price.policyVersion, maximumPoints: price.maximumPoints }),
   }
-  try {
-    const { data } = await getConsumerApiClient().request('/api/v1/premieres', {
-      method: 'POST',
-      headers: { 'Idempotency-Key': idempotencyKey },
-      body: JSON.stringify({ dramaId, slotId, ceremony }),
-    })
-    const answer = decodeOrNull(answerSchema, data)
-    if (!answer) return UNANSWERED
-    return { kind: 'success', premiereId: answer.premiereId, submittedAt: new Date().toISOString() }
-  } catch (error) {
-    // Who may not send it now may have done so before. Their premieres tell.
-    const isDoubtful = attempt === 'repeated' && isAccessRefused(error) && !(await fetchMyPremieres('all')).ok
-    return isDoubtful ? UNANSWERED : resultOfFailedSending(error)
-  }
+  const { data } = await getConsumerApiClient().request('/api/v1/premieres', {
+    method: 'POST',
+    headers: { 'Idempotency-Key': idempotencyKey },
+    body: JSON.stringify({ dramaId, slotId, ceremony }),
+  })
+  const { premiereId } = decode(answerSchema, data)
+  return { kind: 'success', premiereId, submittedAt: new Date().toISOString() }
 }
 
 const PREMIERE_OVER: RefusedApplication = { kind: 'slot_full', message: PREMIERE_COPY.canReselect }
@@ -102,15 +102,20 @@ async function refuseIfOver(accepted: AcceptedApplication): Promise<PremiereAppl
   return premiere && isOver(premiere) ? PREMIERE_OVER : accepted
 }
 
-/** There may be a premiere although the answer to its application can't be had any more. */
-async function findPremiere({ dramaId }: CeremonyDraft, counts: () => boolean): Promise<AcceptedApplication | null> {
+/** The premiere that has come of an application. Null when there is none. */
+async function findPremiere(draft: CeremonyDraft, counts: () => boolean): Promise<Outcome<AcceptedApplication> | null> {
   const list = counts() ? await fetchMyPremieres('all') : null
-  const candidates = list?.ok ? list.data.items.filter((one) => one.dramaId === dramaId && !isOver(one)) : []
-  for (const { id: premiereId } of candidates) {
-    const submission = counts() ? await fetchPremiereCeremonySubmission({ premiereId }) : null
-    if (submission?.ok && submission.data.dramaId === dramaId) {
-      return { kind: 'success', premiereId, submittedAt: submission.data.submittedAt }
+  if (!list?.ok) return { kind: 'open' }
+  for (const { id: premiereId } of list.data.items.filter((one) => one.dramaId === draft.dramaId && !isOver(one))) {
+    const found = counts() ? await fetchPremiereCeremonySubmission({ premiereId }) : null
+    if (found?.ok && isOf(found.data, draft)) {
+      return { kind: 'done', data: { kind: 'success', premiereId, submittedAt: found.data.submittedAt } }
     }
+    if (!found?.ok && found?.status !== 404) return { kind: 'open' }
   }
   return null
 }
+
+/** Another phone may have applied for the same drama. */
+const isOf = ({ creatorWords, curtainThanks }: CeremonySubmission, draft: CeremonyDraft): boolean =>
+  creatorWords === draft.creatorWords.trim() && curtainThanks === draft.curtainThanks.trim()

@@ -1,4 +1,4 @@
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
 
 export interface AcceptedApplication {
@@ -68,10 +68,3 @@ export function refusedApplication(error: unknown): RefusedApplication {
   if (known) return { kind: known.kind, message: known.message }
   return { kind: 'failed', message: chineseTextOr(error instanceof Error && error.message, '网络异常，请稍后重试') }
 }
-
-/** The server is still at the same order. */
-const STILL_AT_IT = 'idempotency_key_in_use'
-
-/** What became of an application whose sending has failed. */
-export const resultOfFailedSending = (error: unknown): UnconfirmedApplication =>
-  isRefusal(error) && failureCodeOf(error) !== STILL_AT_IT ? refusedApplication(error) : UNANSWERED

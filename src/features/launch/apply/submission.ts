@@ -18,7 +18,7 @@ export interface PremiereApplicationInput extends Pick<SampleUploadOptions, 'upl
 
 /** Asks what became of an application that may have arrived. Null when there is none. */
 export const recoverPremiereApplication = (line: DraftLine): Promise<PremiereApplicationResult | null> =>
-  deliverApplication(line, 'repeated')
+  deliverApplication(line)
 
 /**
  * One press of the button. If something fails before the application is written down as sent, its author still has it, and
@@ -26,12 +26,12 @@ export const recoverPremiereApplication = (line: DraftLine): Promise<PremiereApp
  */
 export async function submitPremiereApplication(input: PremiereApplicationInput): Promise<PremiereApplicationResult> {
   const { line, fields, isWanted, onPhase } = input
-  let isNewKey = true
+  let isNew = false
   try {
     const draft = (await saved(line.tell({ type: 'typed', fields }))) ?? line.draft.value
     if (draft && isOutcomeOpen(draft)) return (await recoverPremiereApplication(line)) ?? UNANSWERED
     const pressed = requireWhole(draft && { ...draft, ...fields })
-    isNewKey = pressed.price === undefined
+    isNew = pressed.price === undefined
     onPhase?.('quoting')
     requireOwner(line)
     const quote = await requestCeremonyVoiceQuote(getConsumerApiClient().request, wordsOf(pressed))
@@ -44,11 +44,11 @@ export async function submitPremiereApplication(input: PremiereApplicationInput)
     if (!sent) throw new Error('申请未获服务端确认，不得展示申请成功')
   } catch (error) {
     const isUploading = (): boolean => line.draft.value?.submissionPhase === 'uploading'
-    await line.tell({ type: 'refused' }, isUploading).catch(() => null)
+    await line.tell({ type: 'not-sent' }, isUploading).catch(() => null)
     return refusedApplication(error)
   }
   onPhase?.('applying')
-  return (await deliverApplication(line, isNewKey ? 'first' : 'changed')) ?? UNANSWERED
+  return (await deliverApplication(line, isNew)) ?? UNANSWERED
 }
 
 async function saved<T>(writing: Promise<T>): Promise<T> {
