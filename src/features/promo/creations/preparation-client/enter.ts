@@ -1,6 +1,5 @@
-import { isAccessRefused, isRefusal } from '@/api/api-client-error'
+import { newKey, sendOnce, type Outcome } from '@/api/send-once'
 import { isObjectRecord } from '@/lib/object-record'
-import { createUuid } from '@/platform/random'
 import { decodePromoCreation, type PromoCreationRecord } from '../creation-record'
 import { invalidPromoData, PromoServiceError } from '../promo-service-error'
 import { PROMO_CREATIONS_PATH, type PreparationClientCore } from './client-core'
@@ -9,7 +8,7 @@ const hasEnded = ({ state }: PromoCreationRecord): boolean => state === 'abandon
 
 /** Finds a production, or creates it, once: the key of a creation is written down before it is sent. */
 export function createEntering(core: PreparationClientCore) {
-  const { source, wanted, ownerId, request, read, remember, accept, adopt, record } = core
+  const { source, wanted, ownerId, request, read, remember, adopt, record } = core
 
   const create = (operationKey: string, origin: string, expectedInitialPoints?: number | null): Promise<unknown> =>
     request(PROMO_CREATIONS_PATH, {
@@ -24,13 +23,13 @@ export function createEntering(core: PreparationClientCore) {
       },
     })
 
-  async function findByKey(key: string): Promise<unknown> {
+  /** Null: none was created under this key. Any other 404 says that the story can't be had just now. */
+  async function findByKey(key: string): Promise<Outcome<unknown> | null> {
     try {
-      return await request(`${PROMO_CREATIONS_PATH}/by-operation/${key}`)
+      return { kind: 'done', data: await request(`${PROMO_CREATIONS_PATH}/by-operation/${key}`) }
     } catch (error) {
       const { status, serverCode } = error as PromoServiceError
-      if (status === 404 && serverCode === 'promo_review_not_found') return undefined
-      throw error
+      return status === 404 && serverCode === 'promo_review_not_found' ? null : { kind: 'open', error }
     }
   }
 
@@ -60,21 +59,14 @@ export function createEntering(core: PreparationClientCore) {
   }
 
   async function createRecorded(expectedInitialPoints?: number | null): Promise<PromoCreationRecord> {
-    const earlierKey = record().createKey ?? core.findCreateKey()
-    const createKey = earlierKey ?? createUuid()
-    if (!record().createKey) remember({ createKey })
-    try {
-      const creation = accept(await create(createKey, record().source.origin, expectedInitialPoints))
-      remember({ productionId: creation.id })
-      return creation
-    } catch (error) {
-      if (!isRefusal(error)) throw error
-      // Who may not create one now may have done so with an earlier try.
-      const found = earlierKey !== null && isAccessRefused(error) ? await findByKey(createKey) : undefined
-      if (found) return adopt(found)
-      remember({ createKey: null })
-      throw error
-    }
+    const key = record().createKey ?? core.findCreateKey() ?? newKey()
+    if (!record().createKey) remember({ createKey: key })
+    const { origin } = record().source
+    const send = () => create(key, origin, expectedInitialPoints)
+    const outcome = await sendOnce({ key, send, ask: () => findByKey(key) })
+    if (outcome.kind === 'done') return adopt(outcome.data)
+    if (outcome.kind === 'refused') remember({ createKey: null })
+    throw outcome.error
   }
 
   /** Null when there is none and none is to be made. */
@@ -89,8 +81,9 @@ export function createEntering(core: PreparationClientCore) {
     const key = wanted.createKey ?? (isCreating ? null : record().createKey)
     if (key) {
       const found = await findByKey(key)
-      if (found === undefined && !isCreating) return null
-      return adopt(found ?? (await create(key, source.origin, expectedInitialPoints)))
+      if (found?.kind === 'done') return adopt(found.data)
+      if (found) throw found.error
+      return isCreating ? adopt(await create(key, source.origin, expectedInitialPoints)) : null
     }
     const open = record().createKey ? undefined : await findOpen()
     if (open) {

@@ -35,7 +35,8 @@ beforeEach(() => {
   vi.stubGlobal('fetch', async (address: string, init: RequestInit = {}) => {
     const call = `${init.method} ${address.replace(/^.*promo-creations/, '')}`
     sent.push({ call, body: typeof init.body === 'string' ? JSON.parse(init.body) : {} })
-    const answer = (answers[call]?.length ?? 0) > 1 ? answers[call]?.shift() : answers[call]?.[0]
+    const own = answers[call] ?? answers[call.replace(/[^/]+$/, '*')] ?? []
+    const answer = own.length > 1 ? own.shift() : own[0]
     if (!answer || answer === 'lost') throw new TypeError('Failed to fetch')
     const { status = 200, code = '', body = { error: { code, message: code } } } = answer
     return new Response(JSON.stringify(body), { status })
@@ -66,7 +67,11 @@ it('creates a production once, though the answer was lost and the app started an
 
 it('asks under a new key after a production was refused', async () => {
   const refusal = { status: 410, code: 'unheard_of' }
-  answers = { 'GET ': [{ body: { items: [] } }], 'POST ': ['lost', refusal, refusal, { body: creation() }] }
+  answers = {
+    'GET ': [{ body: { items: [] } }],
+    'POST ': ['lost', refusal, refusal, { body: creation() }],
+    'GET /by-operation/*': [{ status: 404, code: 'promo_review_not_found' }],
+  }
   for (let tries = 0; tries < 3; tries += 1)
     await open()
       .enter()
@@ -75,6 +80,18 @@ it('asks under a new key after a production was refused', async () => {
   const keys = sentTo('POST ').map(({ operation_key: key }) => key)
   expect([keys[0] === keys[1], new Set(keys).size]).toEqual([true, 3])
 })
+
+it.each([401, 403, 409, 410, 429])(
+  'keeps to a production whose answer was lost, though it is refused then: %i',
+  async (status) => {
+    const refusal = { status, code: 'unheard_of' }
+    answers = { 'GET ': [{ body: { items: [] } }], 'POST ': ['lost', refusal, refusal, { body: creation() }] }
+    for (let tries = 0; tries < 2; tries += 1) await expect(open().enter()).rejects.toThrow()
+    answers['GET /by-operation/*'] = [{ body: creation() }]
+    expect(await open().enter()).toMatchObject({ id: 'creation' })
+    expect(new Set(sentTo('POST ').map(({ operation_key: key }) => key)).size).toBe(1)
+  },
+)
 
 it('creates a production once, though two windows ask for it', async () => {
   answers = { 'GET ': [{ body: { items: [] } }], 'POST ': ['lost'] }
