@@ -119,7 +119,9 @@ describe.each([
     if (!second.attempt.earlierId) await second.pay()
     expect([await states(), (await payments()).filter(Boolean)]).toEqual([['paid'], [true]])
     expect(ledTo()).toContain(`hot-promo-order-detail?id=${(await readOrders())[0]?.orderId}`)
-    expect(new Set(keys().map(({ body }) => body.idempotencyKey)).size).toBe(1)
+    // What was refused at its first try is over.
+    const isOver = fault?.does === 'refuse' && fault.path === ORDERS
+    expect(new Set(keys().map(({ body }) => body.idempotencyKey)).size).toBe(isOver ? 2 : 1)
   })
 })
 

@@ -1,3 +1,4 @@
+import { newKey } from '@/api/send-once'
 import { randomBase36 } from '@/platform/random'
 import type { WalletProvider } from '../payments/payment-capability'
 import type { OrderPayment } from '../payments/order-payment'
@@ -45,7 +46,7 @@ const unclear = (orderId: string): PromotionEnd => ({ kind: 'refused', orderId, 
 
 let attempts = 0
 const newOrder = (): PayableOrder => ({
-  key: `promo-app-${Date.now()}-${(attempts += 1)}-${randomBase36(8)}`,
+  key: newKey(`promo-app-${Date.now()}-${(attempts += 1)}-${randomBase36(8)}`),
   orderId: '',
 })
 
@@ -82,9 +83,7 @@ async function makeOrder(wish: PromotionWish, isAnew = false): Promise<PayableOr
   const made = await createPromotionOrder({ releaseId, packageId: pack.id, idempotencyKey: key, deferPayment: true })
   const { orderId = '', state, message } = made
   if (!made.ok && !orderId) {
-    const isRepeated = earlier?.[0] === key
-    const isOver = made.kind === 'invalid' || (made.kind === 'forbidden' && !isRepeated)
-    if (isOver) dropPromotionKey(key, earlier)
+    if (made.kind === 'invalid') dropPromotionKey(key, earlier)
     return { kind: made.kind === 'unknown' ? 'unknown' : 'refused', orderId, message }
   }
   if (!isActive() || !notePromotionOrder(key, orderId)) return unclear(orderId)

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
-import { isAccessRefused, isRefusal } from '@/api/api-client-error'
+import { isAccessRefused } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { sendOnce } from '@/api/send-once'
 import { decode, filledText, positiveInteger, readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { askProvider, isOrderGone } from '../payments/ask-provider'
@@ -50,7 +51,7 @@ export type PromotionOrderCreation =
   | {
       ok: false
       /**
-       * "invalid": there is no order. "forbidden": an earlier try under the same key may have made one.
+       * "invalid": there is no order. "forbidden": not now, and an earlier try under the same key may have made one.
        * After "unknown" there may be one, which the same key finds.
        */
       kind: 'invalid' | 'forbidden' | 'provider-unavailable' | 'unknown'
@@ -67,15 +68,14 @@ export async function createPromotionOrder(request: PromotionOrderRequest): Prom
     return { ok: false, kind: 'invalid', message: '助推请求信息不完整。' }
   }
   const wish = { releaseId, packageId, idempotencyKey }
-  try {
-    const body = JSON.stringify({ ...wish, ...(deferPayment && { deferPayment }) })
-    const { data } = await getConsumerApiClient().request('/api/v1/promotion-orders', { method: 'POST', body })
-    return readCreation(data, wish)
-  } catch (error) {
-    const refusal = isAccessRefused(error) ? 'forbidden' : 'invalid'
-    const kind = isRefusal(error) ? refusal : 'unknown'
-    return { ok: false, kind, message: '助推订单创建失败，未展示曝光成功。' }
-  }
+  const body = JSON.stringify({ ...wish, ...(deferPayment && { deferPayment }) })
+  const send = async () =>
+    (await getConsumerApiClient().request('/api/v1/promotion-orders', { method: 'POST', body })).data
+  const outcome = await sendOnce({ key: idempotencyKey, send })
+  if (outcome.kind === 'done') return readCreation(outcome.data, wish)
+  const doubt = isAccessRefused(outcome.error) ? 'forbidden' : 'unknown'
+  const kind = outcome.kind === 'refused' ? 'invalid' : doubt
+  return { ok: false, kind, message: '助推订单创建失败，未展示曝光成功。' }
 }
 
 function readCreation(answer: unknown, wish: Readonly<Record<string, string>>): PromotionOrderCreation {
