@@ -1,4 +1,4 @@
-import { isRefusal } from '@/api/api-client-error'
+import { isOutcomeUnknown } from '@/api/api-client-error'
 import { openPage } from '@/platform/page-host'
 import { encodeQuery } from '@/lib/query'
 import { readUntil } from '@/lib/read-until'
@@ -181,7 +181,7 @@ async function askAfterRefusal(
 ): Promise<InterviewResult<AnswerReceipt>> {
   const isUsed = capabilityDecisionKind(refusal.kind) === 'exhausted'
   const asking = await (isUsed ? findReceipt(answer) : fetchAnswerReceipt(answer))
-  return isRefusal(refusal) && isRefusal(asking) ? neverFiled(answer, refusal.kind) : asking
+  return !isOutcomeUnknown(refusal) && isUnheardOf(asking) ? neverFiled(answer, refusal.kind) : asking
 }
 
 /** An answer whose words are gone can't be sent again. So one that the server doesn't know has never arrived, and never will. */

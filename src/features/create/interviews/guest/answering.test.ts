@@ -203,6 +203,21 @@ it('finds its own answer when the invitation was used by it, though the server k
   expect(page.state.session.phase).toBe('complete')
 })
 
+it.each([401, 403, 429])(
+  'never says that somebody else used the invitation when nobody could look: %i',
+  async (status) => {
+    await order({ path: ANSWERS, does: 'drop-answer', times: 1 })
+    await order({ path: RECEIPT, does: 'refuse', status })
+    await (await visit()).tell(TOLD)
+    const page = await visit()
+    await page.resend()
+    expect(page.state).toMatchObject({ sent: { text: TOLD }, session: { phase: 'unknown' } })
+    await carry('http://localhost/dev/faults', { method: 'DELETE' })
+    await page.verify()
+    expect([page.state.session.phase, await readAnswers()]).toEqual(['complete', [TOLD]])
+  },
+)
+
 it("keeps a guest's words once, and no longer than a day", async () => {
   vi.useFakeTimers({ now: Date.now(), toFake: ['Date'] })
   await order({ path: ANSWERS, does: 'drop-request', times: 1 })

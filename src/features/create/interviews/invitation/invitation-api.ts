@@ -1,6 +1,6 @@
-import { isOutcomeUnknown } from '@/api/api-client-error'
 import type { ApiRequestOptions } from '@/api/request-client'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { newKey, sendOnce } from '@/api/send-once'
 import { decode } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { createUuid } from '@/platform/random'
@@ -84,20 +84,24 @@ export const fetchOwnedInterview = (interviewId: string): Promise<InterviewResul
     unavailableOr('采访记录读取失败'),
   )
 
-/** By interview: sent, and not answered yet. A repetition asks for this very invitation, so it is made once. */
-const unansweredInvites = new Map<string, { expiresAt: string; idempotencyKey: string }>()
+/** By interview: what may have been made. A repetition asks for this very invitation, so it is made once. */
+const openInvites = new Map<string, { expiresAt: string; key: string }>()
 
 export async function createInterviewInvite({ interviewId, expiresAt }: { interviewId: string; expiresAt: string }) {
-  const order = unansweredInvites.get(interviewId) ?? { expiresAt, idempotencyKey: `interview-invite-${createUuid()}` }
-  unansweredInvites.set(interviewId, order)
-  const result = await request(
-    `${INTERVIEWS}/${encodeURIComponent(interviewId)}/invites`,
-    (data) => decode(createdInviteSchema, data),
-    unavailableOr('发送失败'),
-    { ...post({ expiresAt: order.expiresAt }), headers: { 'Idempotency-Key': order.idempotencyKey } },
-  )
-  if (result.ok || !isOutcomeUnknown(result)) unansweredInvites.delete(interviewId)
-  return result
+  const order = openInvites.get(interviewId) ?? { expiresAt, key: newKey(`interview-invite-${createUuid()}`) }
+  openInvites.set(interviewId, order)
+  const { key } = order
+  const outcome = await sendOnce({
+    key,
+    async send() {
+      const path = `${INTERVIEWS}/${encodeURIComponent(interviewId)}/invites`
+      const options = { ...post({ expiresAt: order.expiresAt }), headers: { 'Idempotency-Key': key } }
+      return decode(createdInviteSchema, (await getConsumerApiClient().request(path, options)).data)
+    },
+  })
+  if (outcome.kind !== 'open') openInvites.delete(interviewId)
+  if (outcome.kind === 'done') return { ok: true, data: outcome.data } as const
+  return interviewFailure(outcome.error, unavailableOr('发送失败')(outcome.error))
 }
 
 export const isSupportedExchange = ({

@@ -91,6 +91,15 @@ it.each<[what: string, faults: FaultOrder[], message: string, arrives: boolean]>
   expect(sentAnswers()).toEqual([[TOLD, 0]])
 })
 
+it('can be sent again after too many requests', async () => {
+  const page = await open()
+  await order({ ...PUT, does: 'refuse', status: 429 })
+  await page.tell(TOLD)
+  expect(page.draft()).toMatchObject({ text: TOLD, pending: null, busy: false })
+  await page.tell(TOLD)
+  expect(page.answer()).toBe(TOLD)
+})
+
 it('keeps what was typed when another phone has answered meanwhile', async () => {
   const [page, other] = [await open(), await open()]
   await other.tell('先到的')
