@@ -41,7 +41,7 @@ function openServer(chance: Chance) {
       if (chance.isIn(0.3)) throw fail(chance.pick([401, 403, 429]))
       if (chance.isIn(0.2)) throw fail(chance.pick([undefined, 408, 500]))
       const data = answer(key, chance.isIn(0.2))
-      if (chance.isIn(0.2)) throw chance.pick([fail(), fail(503), new Error('unreadable')])
+      if (chance.isIn(0.2)) throw chance.pick([fail(), fail(503), new Error('unreadable')]) ?? fail()
       // The phone has sent it twice.
       if (chance.isIn(0.2)) throw IN_USE
       return data

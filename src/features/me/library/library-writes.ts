@@ -51,7 +51,9 @@ export function createLibraryWrites(connection: LibraryConnection, storageKey: s
   function end(outcome: Outcome<LibraryOperation>): LibraryOperation {
     // Whoever has left hears nothing, and finds it open when they are back.
     connection.check()
-    if (outcome.kind === 'open') throw outcome.error ?? unconfirmedError()
+    if (outcome.kind === 'open') {
+      throw outcome.error === undefined ? unconfirmedError() : toPersonalLibraryError(outcome.error, false)
+    }
     settle()
     if (outcome.kind === 'refused') throw outcome.error
     return outcome.data

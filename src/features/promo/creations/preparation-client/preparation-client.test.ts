@@ -86,7 +86,8 @@ it.each([401, 403, 409, 410, 429])(
   async (status) => {
     const refusal = { status, code: 'unheard_of' }
     answers = { 'GET ': [{ body: { items: [] } }], 'POST ': ['lost', refusal, refusal, { body: creation() }] }
-    for (let tries = 0; tries < 2; tries += 1) await expect(open().enter()).rejects.toThrow()
+    for (let tries = 0; tries < 2; tries += 1)
+      await expect(open().enter()).rejects.toMatchObject({ name: 'PromoServiceError' })
     answers['GET /by-operation/*'] = [{ body: creation() }]
     expect(await open().enter()).toMatchObject({ id: 'creation' })
     expect(new Set(sentTo('POST ').map(({ operation_key: key }) => key)).size).toBe(1)
