@@ -1,6 +1,6 @@
 import { pause } from '@/lib/pause'
 import { randomHex } from '@/platform/random'
-import { ApiClientError, isRefreshRejected } from './api-client-error'
+import { ApiClientError, failureFacts, isRefreshRejected } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
 import { createNativeFetcher } from './native-fetcher'
 import { noteOwnChange, waitForOwnChanges } from './own-changes'
@@ -106,7 +106,10 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
       return await refresh.run(signal, rejectedAccessToken)
     } catch (error) {
       if (isGuestRefusal(settings, error) || (isGuest && isRefreshRejected(error))) return undefined
-      throw error
+      const { status = 500 } = failureFacts(error)
+      if (status >= 500 || isRefreshRejected(error)) throw error
+      // It speaks of the renewal. What was asked for may well be there.
+      throw new ApiClientError('refresh_failed', 'Session not renewed', { cause: error })
     }
   }
 

@@ -43,8 +43,8 @@ export async function sendOnce<T>(order: { key: string; send: () => Promise<T>; 
     if (isRefused && isFirst && status !== 409 && status !== 429) return { kind: 'refused', error }
     const found = ask && (await lookUp(ask))
     if (found) return found
-    // Who may not send it now may have done so before.
-    const isDoubtful = !ask && !isFirst && [401, 403, 429].includes(status)
+    // Who may not send it now may have done so before. Without a status, the server has said nothing.
+    const isDoubtful = !isFirst && (status === 0 || (!ask && [401, 403, 429].includes(status)))
     return { kind: isRefused && !isDoubtful ? 'refused' : 'open', error }
   }
 }

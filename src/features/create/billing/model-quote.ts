@@ -6,7 +6,7 @@ import { createUuid } from '@/platform/random'
 
 const number = lenient(v.number())
 
-const quoteSchema = v.object({
+export const modelQuoteSchema = v.object({
   operation: textIfGiven,
   state: textIfGiven,
   executable: lenient(v.boolean()),
@@ -22,7 +22,7 @@ const quoteSchema = v.object({
 })
 
 /** What a step of AI work may cost. The call that starts the step sends the acknowledgement along. */
-export type ModelQuote = v.InferOutput<typeof quoteSchema>
+export type ModelQuote = v.InferOutput<typeof modelQuoteSchema>
 
 /** Null when there is no quote. */
 export async function fetchModelQuote(
@@ -33,7 +33,7 @@ export async function fetchModelQuote(
   try {
     const body = JSON.stringify({ operation, generationScene })
     const reply = await getConsumerApiClient().request('/api/v1/points/model-quote', { method: 'POST', body, signal })
-    return decodeOrNull(quoteSchema, reply.data)
+    return decodeOrNull(modelQuoteSchema, reply.data)
   } catch {
     return null
   }

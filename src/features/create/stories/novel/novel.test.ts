@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
-import { getConsumerApiClient } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
 import { fetchNovelDraft, fetchNovelProgress } from './novel-client'
 import { decodeNovelDraft } from './novel-draft'
@@ -83,13 +83,49 @@ it('passes on what the model thought of, and what it may cost', async () => {
   expect(await requestTextSuggestions({ kind: 'novel-title' })).toMatchObject({ blocked: true })
 })
 
+function enter(userId: string): void {
+  signInAs(userId)
+  getAccountState().login(userId)
+}
+
+/** The keys under which suggestions were asked for. */
+function listKeys(): () => (string | null)[] {
+  const { fetch } = window
+  const keys: (string | null)[] = []
+  vi.stubGlobal('fetch', (url: string, init: RequestInit) => {
+    if (url.endsWith(SUGGESTIONS)) keys.push(new Headers(init.headers).get('Idempotency-Key'))
+    return fetch(url, init)
+  })
+  return () => keys
+}
+
+it('pays once for what was asked for, though the answer was lost, the server is still at it, and the app is closed', async () => {
+  enter('lin')
+  const keys = listKeys()
+  const wish = { kind: 'novel-title', sourceAssetId: 'a1' }
+  for (const answer of [
+    { status: 504, error: 'gateway_timeout' },
+    { status: 409, error: 'model_billing_in_progress_replay' },
+    { status: 401, error: 'unauthorized' },
+  ]) {
+    answers[SUGGESTIONS] = () => answer
+    expect(await requestTextSuggestions(wish)).toMatchObject({ ok: false })
+  }
+  vi.resetModules()
+  onTestFinished(() => void vi.resetModules())
+  ;(await import('../../../../../tests/support/account-app')).signInAs('lin')
+  ;(await import('@/features/account/account-state')).getAccountState().login('lin')
+  answers[SUGGESTIONS] = () => ({ data: { items: titles(1) } })
+  const restarted = await import('./request-text-suggestions')
+  expect(await restarted.requestTextSuggestions(wish)).toMatchObject({ ok: true })
+  expect(new Set(keys()).size).toBe(1)
+  await restarted.requestTextSuggestions(wish)
+  expect(new Set(keys()).size).toBe(2)
+})
+
 it('asks again under the same key after a lost answer, also when the price has changed, and never for somebody else', async () => {
-  const request = vi.spyOn(getConsumerApiClient(), 'request')
-  onTestFinished(() => request.mockRestore())
-  const keys = () =>
-    request.mock.calls.flatMap(([path, options]) =>
-      path === SUGGESTIONS ? new Headers(options?.headers).get('Idempotency-Key') : [],
-    )
+  enter('lin')
+  const keys = listKeys()
   const ask = () => requestTextSuggestions({ kind: 'novel-synopsis', sourceAssetId: 'a1' })
   const say = (reservedPoints: number, answer: object) => {
     const acknowledgement = { policyVersion: reservedPoints, reservedPoints }
@@ -98,9 +134,9 @@ it('asks again under the same key after a lost answer, also when the price has c
   }
   say(5, { status: 504, error: 'gateway_timeout' })
   await ask()
-  signInAs('mei')
+  enter('mei')
   await ask()
-  signInAs('lin')
+  enter('lin')
   say(8, { data: { items: titles(1) } })
   expect(await ask()).toMatchObject({ ok: true })
   say(8, { status: 409, error: 'story_frozen' })

@@ -1,15 +1,16 @@
 import * as v from 'valibot'
-import { failureFacts, isAccessRefused, isRefusal } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readSessionOwner } from '@/features/account/session-currency'
+import { newKey, sendOnce } from '@/api/send-once'
+import { createKeptWords } from '@/features/account/kept-words'
 import { decodeOrNull, readableEntries, textOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import {
   fetchModelQuote,
   modelBillingHeaders,
+  modelQuoteSchema,
   reservedPointsOf,
   toastReservedPoints,
-  type ModelQuote,
 } from '../../billing/model-quote'
 import { generationSceneOfAcknowledgement, WORK_FIELD_PATHS } from '../text-suggestion'
 
@@ -52,14 +53,16 @@ export interface TextSuggestionsFailure {
 
 const TIMEOUT_MS = 60_000
 
-interface SuggestionOrder {
-  quote: ModelQuote | null
-  headers: Record<string, string>
-  body: string
-}
+const orderSchema = v.object({
+  key: v.string(),
+  quote: v.nullable(modelQuoteSchema),
+  headers: v.record(v.string(), v.string()),
+  body: v.string(),
+})
+type SuggestionOrder = v.InferOutput<typeof orderSchema>
 
-/** Orders that the server has neither answered nor refused, by what was asked for. They may have been paid for. */
-const openOrders = new Map<string, SuggestionOrder>()
+/** What may have been paid for, by what was asked for. It outlives the app. */
+const openOrders = createKeptWords('text-suggestions', orderSchema)
 
 async function makeOrder(request: TextSuggestionsRequest): Promise<SuggestionOrder> {
   const { kind, signal, generationScene = sceneOf(kind) } = request
@@ -75,7 +78,8 @@ async function makeOrder(request: TextSuggestionsRequest): Promise<SuggestionOrd
     billingPolicyVersion: quote?.acknowledgement?.policyVersion ?? null,
     maximumPoints: reservedPointsOf(quote),
   })
-  return { quote, headers: modelBillingHeaders(quote), body }
+  const headers = modelBillingHeaders(quote)
+  return { key: newKey(headers['Idempotency-Key']), quote, headers, body }
 }
 
 /** Has a model think of names, summaries or tags, for points. An order whose answer was lost is sent again as it was. */
@@ -84,23 +88,19 @@ export async function requestTextSuggestions(
 ): Promise<TextSuggestions | TextSuggestionsFailure> {
   const { signal, ...wanted } = request
   if (signal?.aborted) return failed('已取消推荐')
-  const wish = JSON.stringify([readSessionOwner(), wanted])
-  const order = openOrders.get(wish) ?? (await makeOrder(request))
+  const wish = JSON.stringify(wanted)
+  const order = openOrders.read(wish) ?? (await makeOrder(request))
   if (signal?.aborted) return failed('已取消推荐')
-  const { quote, headers, body } = order
+  const { key, quote, headers, body } = order
   toastReservedPoints(quote)
-  openOrders.set(wish, order)
-  const close = (): void => void (openOrders.get(wish) === order && openOrders.delete(wish))
-  try {
-    const options = { method: 'POST', headers, body, signal, timeoutMs: TIMEOUT_MS }
-    const { data } = await getConsumerApiClient().request('/api/v1/ai/text-suggestions', options)
-    close()
-    return decodeSuggestions(data)
-  } catch (error) {
-    // Who isn't signed in any more may still have an earlier try of it.
-    if (isRefusal(error) && !isAccessRefused(error)) close()
-    return failureOf(error, Boolean(request.expectedSourceVersion))
-  }
+  openOrders.keep(order, wish)
+  const forget = openOrders.beginSending(wish)
+  const options = { method: 'POST', headers, body, signal, timeoutMs: TIMEOUT_MS }
+  const send = async () => (await getConsumerApiClient().request('/api/v1/ai/text-suggestions', options)).data
+  const outcome = await sendOnce({ key, send })
+  if (outcome.kind !== 'open') forget()
+  if (outcome.kind === 'done') return decodeSuggestions(outcome.data)
+  return failureOf(outcome.error, Boolean(request.expectedSourceVersion))
 }
 
 const sceneOf = (kind: string): string | undefined =>
