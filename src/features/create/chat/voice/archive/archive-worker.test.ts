@@ -69,6 +69,8 @@ it('brings the sound of a message to the server, and deletes it on the phone onl
 it.each([
   ['the answer to the sound is lost', { path: '/media/uploads/*', does: 'drop-answer', times: 1 }],
   ['the server is away', { path: '/api/v1/upload-sessions/*', does: 'refuse', status: 503, times: 1 }],
+  // Its new token, too.
+  ['the session is refused', { path: '/api/v1/upload-sessions/*', does: 'refuse', status: 401, times: 2 }],
   ['the sound never arrives', { path: '/media/uploads/*', does: 'drop-request', times: 1 }],
 ])('goes on when %s', async (_name, fault) => {
   const { known, files, call } = await speak()

@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import type { RequestClient } from '@/api/request-client'
 import { assertConsumerScope, captureConsumerScope } from '@/api/service-runtime'
@@ -36,8 +37,17 @@ export function createGuardedVoiceClient(isActive: () => boolean): RequestClient
     ...client,
     async request(path, options = {}) {
       await refreshWhenExpired()
-      const headers = { ...options.headers, Authorization: `Bearer ${requireToken()}` }
-      const response = await client.request(path, { ...options, headers, auth: 'anonymous', skipAuthRefresh: true })
+      const send = (token: string) => {
+        const headers = { ...options.headers, Authorization: `Bearer ${token}` }
+        return client.request(path, { ...options, headers, auth: 'anonymous', skipAuthRefresh: true })
+      }
+      const token = requireToken()
+      const response = await send(token).catch(async (error: unknown) => {
+        if (!userId || failureFacts(error).status !== 401) throw error
+        // Another call may have renewed it meanwhile.
+        if (requireToken() === token) await client.refreshSession()
+        return send(requireToken())
+      })
       assertConsumerScope(scope)
       return response
     },
