@@ -105,6 +105,21 @@ it.each<Pose['store']>(['declined', 'fails'])('ends after a day what the store h
   expect(await credited()).toBe(60)
 })
 
+it.each([403, 410, 451])('lets somebody buy again whose payment is refused for good: %i', async (status) => {
+  for (const path of ['transactions/verify', 'attempts/*']) {
+    const refusal = { does: 'refuse', status, code: 'unheard_of', times: 1, isFinal: true } as const
+    await phone.fail({ path: `/api/v1/apple-iap/${path}`, ...refusal })
+  }
+  await expect(buy()).rejects.toMatchObject({ kind: 'delivery' })
+  localStorage.removeItem('posed-store-queue')
+  pass(MINUTE_MS)
+  expect(await look()).toMatchObject({ isOpen: true })
+  pass(DAY_MS)
+  expect(await look()).toEqual({ settled: [], isOpen: false })
+  await buy()
+  expect(await credited()).toBe(60)
+})
+
 it('credits what was paid before the app was installed anew, before anything else is bought', async () => {
   await phone.fail(lost('drop-request'))
   await expect(buy()).rejects.toThrow('购买结果暂未核验')

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { AppStoreTransaction } from '@/platform/shell'
 import { notifyPointsArrived } from '../points-arrived'
@@ -68,13 +68,10 @@ export async function fetchPurchase(token: string): Promise<AppleSettlement | nu
     const { data } = await getConsumerApiClient().request(`/api/v1/apple-iap/attempts/${encodeURIComponent(token)}`)
     return readSettlement(data)
   } catch (error) {
-    if (failureFacts(error).status === 404) return undefined
+    if (isRefusal(error)) return undefined
     throw new ApplePurchaseUnsettledError('query')
   }
 }
-
-/** By which the server speaks of the payment, not of who asks. */
-const ANSWERS = new Set([400, 404, 409, 422])
 
 /** Null when the server has answered that it credits nothing for it. Fails while nobody knows. */
 export async function verifyTransaction(buyer: AppleBuyer, transactionId: string): Promise<AppleSettlement | null> {
@@ -84,7 +81,7 @@ export async function verifyTransaction(buyer: AppleBuyer, transactionId: string
     const { data } = await getConsumerApiClient().request('/api/v1/apple-iap/transactions/verify', request)
     return readSettlement({ ...(data as object), transactionId }, transactionId)
   } catch (error) {
-    if (ANSWERS.has(failureFacts(error).status ?? 0)) return null
+    if (isRefusal(error)) return null
     throw new ApplePurchaseUnsettledError('delivery')
   } finally {
     buyer.assert()
