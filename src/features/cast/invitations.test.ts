@@ -103,6 +103,7 @@ it.each([
   [503, true],
   [408, true],
   [422, false],
+  [429, false],
 ])('a creation that ends with %i may have happened: %s', async (status, outcomeUnknown) => {
   refuse('refused', status)
   const invitation = { assetId: 'film', roleId: '外婆', expiresAt: '2027-01-01T00:00:00Z' }

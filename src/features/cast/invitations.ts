@@ -36,8 +36,6 @@ const send = async (path: string, options?: ApiRequestOptions): Promise<unknown>
   (await getConsumerApiClient().request(path, options)).data
 const post = (body: object): ApiRequestOptions => ({ method: 'POST', body: JSON.stringify(body) })
 
-const isUnanswered = (error: unknown): boolean => failureFacts(error).status === undefined || isOutcomeUnknown(error)
-
 const failed = (error: unknown, fallback: string): CastFailure => ({
   ok: false,
   kind: failureFacts(error).code ?? 'network',
@@ -83,7 +81,7 @@ export async function createCastInvitation(invitation: {
   try {
     return { ok: true, data: await send(promoCastPath(assetId), post(body)) }
   } catch (error) {
-    return { ...failed(error, 'cast_invitation_create_failed'), outcomeUnknown: isUnanswered(error) }
+    return { ...failed(error, 'cast_invitation_create_failed'), outcomeUnknown: isOutcomeUnknown(error) }
   }
 }
 
@@ -139,6 +137,6 @@ export async function respondToCastInvitation(
   } catch (error) {
     const decision = refusalOf(error)
     if (decision) return { ok: true, data: { decision } }
-    return { ...failed(error, 'cast_respond_failed'), outcomeUnknown: isUnanswered(error) }
+    return { ...failed(error, 'cast_respond_failed'), outcomeUnknown: isOutcomeUnknown(error) }
   }
 }

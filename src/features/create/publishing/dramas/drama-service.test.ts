@@ -48,6 +48,7 @@ it.each<[FeedReply, string, boolean]>([
   [{ status: 422, error: 'invalid_publish_at' }, '上架时间无效，请重新选择', false],
   [{ status: 409, error: 'version_conflict' }, '作品已在其他位置更新，请刷新后重试', false],
   [{ status: 400, error: 'odd' }, '正式发布失败，请稍后重试', false],
+  [{ status: 429, error: 'rate_limited' }, '正式发布失败，请稍后重试', false],
   [{ status: 503, error: 'busy' }, '正式发布失败，请稍后重试', true],
   [{ data: { assetId: 'd2', releaseMode: 'scheduled' } }, '正式发布未确认，请刷新后查看状态', true],
 ])('says after %j that it is "%s", and whether it may be online: %s', async (reply, message, isOpen) => {
