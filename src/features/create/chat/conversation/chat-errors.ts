@@ -1,4 +1,4 @@
-import { isWorthRetrying } from '@/api/api-client-error'
+import { isRefusal, isWorthRetrying } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 
 // Failures reach the conversation from the request client, from the reply's stream and from its own steps. Each names its
@@ -76,13 +76,14 @@ export function finalSendCode(error: unknown): string | undefined {
 export const isServiceUnavailable = (error: unknown): boolean => UNAVAILABLE_CODES.includes(chatErrorCode(error))
 
 export function isTerminalChatError(error: unknown): boolean {
-  const { code, status = 0, isTerminal } = readFailure(error)
+  const { code, status, isTerminal } = readFailure(error)
   return (
     isTerminal ||
     turnFailureCode(error) !== undefined ||
     code === 'stream_protocol_invalid' ||
     // A server without this question has refused nothing.
-    (status >= 400 && !isWorthRetrying(error) && status !== 404)
+    (isRefusal(error) && status !== 404) ||
+    status === 401
   )
 }
 

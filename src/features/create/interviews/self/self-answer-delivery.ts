@@ -1,3 +1,4 @@
+import { isOutcomeUnknown } from '@/api/api-client-error'
 import { interviewErrorCode, interviewErrorStatus } from '../invitation/interview-failure'
 import { forgetDraft } from './kept-answers'
 import { isSelfAnswerReceipt, refusalText, type SelfAnswerDraft } from './self-answer-draft'
@@ -66,14 +67,14 @@ export function createSelfAnswerDelivery(core: SelfInterviewCore, client: SelfAn
       else doubt()
     } catch (error) {
       if (!isCurrent()) return
-      const status = interviewErrorStatus(error) ?? 0
-      if (status < 400 || status > 499) return doubt()
+      if (isOutcomeUnknown(error)) return doubt()
       const code = interviewErrorCode(error)
       // Phones send a request again by themselves when its connection breaks. The second one is refused because of the first.
       const own = code === 'version_conflict' ? await findOwn(target, submission) : undefined
       if (!isCurrent()) return
       if (own) return accept(target, own)
       settle(draft, refusalText(code))
+      const status = interviewErrorStatus(error) ?? 0
       if (isAccessLost(status)) core.loseAccess(status, interviewId)
     }
   }
