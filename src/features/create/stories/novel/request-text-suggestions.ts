@@ -94,11 +94,10 @@ export async function requestTextSuggestions(
   const { key, quote, headers, body } = order
   toastReservedPoints(quote)
   openOrders.keep(order, wish)
-  const forget = openOrders.beginSending(wish)
   const options = { method: 'POST', headers, body, signal, timeoutMs: TIMEOUT_MS }
   const send = async () => (await getConsumerApiClient().request('/api/v1/ai/text-suggestions', options)).data
   const outcome = await sendOnce({ key, send })
-  if (outcome.kind !== 'open') forget()
+  if (outcome.kind !== 'open') openOrders.forget(wish)
   if (outcome.kind === 'done') return decodeSuggestions(outcome.data)
   return failureOf(outcome.error, Boolean(request.expectedSourceVersion))
 }
