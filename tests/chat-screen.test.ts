@@ -1,16 +1,18 @@
 import { expect, it } from 'vitest'
 import { openChatScreen, watchReadRow } from './support/chat-screen'
+import { seeInPassing } from './support/passing-words'
 
 const SMALL = { width: 360, height: 640 }
 
 it('puts older messages above those that are read, and shows none twice', async () => {
   const { page, stream, finger } = await openChatScreen()
+  const letOlderCome = await page.evaluateHandle(() => window.chatProbe.holdOlder())
   await stream.evaluate((area) => void (area.scrollTop = 300))
   await finger.put(200, 300)
   await finger.slide(200, 300, 680)
   await page.getByText('正在加载更早消息…').waitFor()
   const strayed = await watchReadRow(stream)
-  await page.getByText('已加载 50 条更早消息').waitFor()
+  await seeInPassing(page, '已加载 50 条更早消息', () => letOlderCome.evaluate((letCome) => letCome()))
   await finger.lift()
   await page.waitForTimeout(300)
   expect(await strayed()).toBeLessThanOrEqual(1)
@@ -20,8 +22,8 @@ it('puts older messages above those that are read, and shows none twice', async 
 
 it('says what has come in above a talk that fits on the screen', async () => {
   const { page } = await openChatScreen({ pose: { rows: '3' } })
-  await page.getByRole('button', { name: '查看更早消息' }).tap()
-  await expect.poll(() => page.getByText('已加载 50 条更早消息').isVisible(), { interval: 100 }).toBe(true)
+  const askForOlder = page.getByRole('button', { name: '查看更早消息' })
+  await seeInPassing(page, '已加载 50 条更早消息', () => askForOlder.tap())
 })
 
 it('leaves the line that is read in its place while a reply is written, and goes to the end with the next message', async () => {

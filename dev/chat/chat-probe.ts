@@ -23,7 +23,8 @@ export interface ChatProbe {
   answer(everyMs?: number): Promise<void>
   /** Adds a piece to the reply that is being written. */
   write(piece: string): void
-  olderDelayMs: number
+  /** Keeps back older messages that are asked for, until the result is called. */
+  holdOlder(): () => void
 }
 
 declare global {
@@ -33,6 +34,7 @@ declare global {
 }
 
 const OLDER_PAGE = 50
+const OLDER_MS = 300
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 const freshConversation = (): Changeable<ConversationView> => ({
@@ -66,7 +68,7 @@ export function createChatProbe(query: URLSearchParams) {
   const recording = createSampleRecording(query.get('room') === 'spoken' ? 'voice' : 'text', note)
   const voices = createSampleVoices(note)
   const reading = createSampleReading()
-  const probe: ChatProbe = { conversation, recording: recording.view, events, answer, write, olderDelayMs: 300 }
+  const probe: ChatProbe = { conversation, recording: recording.view, events, answer, write, holdOlder }
 
   const add = (row: ChatDisplayMessage): void => void (conversation.messages = [...conversation.messages, row])
 
@@ -95,9 +97,20 @@ export function createChatProbe(query: URLSearchParams) {
     composer.inputLocked = false
   }
 
+  let olderAreHeld: Promise<void> | undefined
+
+  function holdOlder(): () => void {
+    let letCome = (): void => undefined
+    olderAreHeld = new Promise((resolve) => (letCome = resolve))
+    return () => {
+      letCome()
+      olderAreHeld = undefined
+    }
+  }
+
   async function loadOlder(): Promise<boolean> {
     conversation.loadingOlder = true
-    await pause(probe.olderDelayMs)
+    await (olderAreHeld ?? pause(OLDER_MS))
     const oldest = conversation.messages[0]?.seq ?? 1
     const from = Math.max(1, oldest - OLDER_PAGE)
     const older = Array.from({ length: oldest - from }, (_, index) => sampleRow(from + index, 1000))

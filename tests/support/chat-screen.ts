@@ -42,5 +42,9 @@ export async function watchReadRow(stream: Locator): Promise<() => Promise<numbe
     requestAnimationFrame(look)
     return seen
   })
-  return () => watched.evaluate(({ farthest, frames }) => (frames > 3 ? farthest : Number.NaN))
+  return () =>
+    watched.evaluate(async (seen) => {
+      while (seen.frames <= 3) await new Promise(requestAnimationFrame)
+      return seen.farthest
+    })
 }
