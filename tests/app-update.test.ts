@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 it('runs a new version of the app when it is what was announced, and nothing else', async () => {
   const me = { path: '/pages/me/mine-home' }
@@ -12,8 +13,7 @@ it('runs a new version of the app when it is what was announced, and nothing els
   }
   const versionOf = ({ page }: typeof first) =>
     page.evaluate(() => localStorage.getItem('posed-phone.resource-version'))
-  await update(first)
-  await first.page.getByText('安装包校验失败，请重新下载').waitFor()
+  await seeInPassing(first.page, '安装包校验失败，请重新下载', () => update(first))
   expect(await versionOf(first)).toBeNull()
 
   const other = await openApp({ ...me, meets: first })

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { findSamplePerson } from '../service/people'
 import { openApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 import { openOtherPhone } from './support/signed-in'
 
 const idOf = (name: string): string => findSamplePerson(name)?.userId ?? ''
@@ -23,8 +24,7 @@ it('blocks a stranger from what they wrote, says so on their page, and lets them
   await tap(/^初见/)
   await tap('举报当前私信')
   await tap('拉黑该用户')
-  await tap('拉黑')
-  await page.getByText('已加入黑名单').waitFor()
+  await seeInPassing(page, '已加入黑名单', () => tap('拉黑'))
   await page.getByRole('button', { name: /^初见/ }).waitFor({ state: 'hidden' })
   // The message and the news of a follower.
   await expect.poll(countUnread).toBe(before - 2)

@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import type { Page, Request } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, originOf, type OpenedApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 const FILM = 'asset-promo-village'
 const PHOTO = fileURLToPath(new URL('../service/cast/sample-photo.jpg', import.meta.url))
@@ -24,8 +25,7 @@ async function invite(realLife?: number): Promise<{ author: OpenedApp; link: URL
   await tap(page, '使用此角色')
   await tap(page, '邀请好友')
   await tap(page, '邀请微信好友')
-  await tap(page, '复制链接')
-  await page.getByText('链接已复制').waitFor()
+  await seeInPassing(page, '链接已复制', () => tap(page, '复制链接'))
   return { author, link: new URL(await page.evaluate(() => navigator.clipboard.readText())) }
 }
 

@@ -21,9 +21,10 @@ it('puts older messages above those that are read, and shows none twice', async 
 })
 
 it('says what has come in above a talk that fits on the screen', async () => {
-  const { page } = await openChatScreen({ pose: { rows: '3' } })
+  const { page, stream } = await openChatScreen({ pose: { rows: '3' } })
   const askForOlder = page.getByRole('button', { name: '查看更早消息' })
   await seeInPassing(page, '已加载 50 条更早消息', () => askForOlder.tap())
+  expect(await stream.locator('.create-chat-row').count()).toBe(53)
 })
 
 it('leaves the line that is read in its place while a reply is written, and goes to the end with the next message', async () => {

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { developmentOrigin, openApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 /** The comments that the kit shows, over the local back end. */
 async function openComments(name: string, pose: Record<string, string> = {}) {
@@ -28,8 +29,7 @@ it('shows a comment once whose answer was lost, and reports and blocks from othe
   await page.getByRole('dialog', { name: '内容举报' }).getByRole('button', { name: '关闭' }).tap()
   await tap('更多操作')
   await tap('拉黑用户')
-  await tap('拉黑')
-  await page.getByText('已加入黑名单').waitFor()
+  await seeInPassing(page, '已加入黑名单', () => tap('拉黑'))
   expect(await service.call('GET', '/dev/blocks')).toHaveLength(1)
 })
 

@@ -2,6 +2,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, inject, it } from 'vitest'
 import { openApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 it.each(['owned-drama-detail-preview', 'promo-publication-preview'])(
   'leads from %s to the me tab in a released app',
@@ -25,8 +26,11 @@ it('interviews without a server in the preview of the creation chat', async () =
 })
 
 it('leads from the player probe to the home tab in a released app, and says why', async () => {
-  const { page } = await openApp({ as: 'linwan', path: '/pages/_preview/video-player-probe' })
-  await page.getByText('播放器诊断仅在 debug 构建开放').waitFor()
+  const { page } = await openApp({ as: 'linwan', path: '/pages/me/settings' })
+  await page.getByRole('heading', { name: '设置' }).waitFor()
+  await seeInPassing(page, '播放器诊断仅在 debug 构建开放', () =>
+    page.evaluate(() => void (location.hash = '#/pages/_preview/video-player-probe')),
+  )
   await expect.poll(() => page.url()).toContain('/pages/consume/home')
 })
 

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 const DRAMA = '/pages/consume/drama-detail?releaseId=drama-umbrella'
 
@@ -49,21 +50,19 @@ it('has room for many episodes', async () => {
 })
 
 it('posts a review, and lets a guest keep what they wrote', async () => {
-  const write = async (person?: string) => {
+  const write = async (answer: string, person?: string) => {
     const { page } = await openApp({ as: person, path: DRAMA })
     await page.getByRole('tab', { name: '剧评' }).tap()
     await page.getByRole('button', { name: '写剧评' }).tap()
     await page.getByRole('button', { name: '5 星' }).tap()
     await page.getByRole('textbox', { name: '剧评内容' }).fill('红伞撑开的那一刻，我就知道值了。')
-    await page.getByRole('button', { name: '发表剧评' }).tap()
+    await seeInPassing(page, answer, () => page.getByRole('button', { name: '发表剧评' }).tap())
     return page
   }
-  const guest = await write()
-  await guest.getByText('请先登录再发表评论').waitFor()
+  const guest = await write('请先登录再发表评论')
   expect(await guest.getByRole('textbox', { name: '剧评内容' }).inputValue()).toContain('红伞')
 
-  const page = await write('suye')
-  await page.getByText('剧评已发布').waitFor()
+  const page = await write('剧评已发布', 'suye')
   await page.getByRole('article').filter({ hasText: '红伞撑开的那一刻' }).waitFor()
 })
 

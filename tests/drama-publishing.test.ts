@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import type { Locator } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 const OWNER = 'heqingshan'
 const APPROVED = 'finished-well-water-asset'
@@ -123,8 +124,8 @@ it('puts a drama online when its time has come', async () => {
   const { page, service } = await openApp({ as: OWNER, path: pathOf(APPROVED) })
   await page.getByRole('button', { name: '正式发布' }).tap()
   await page.getByRole('radio', { name: '1 小时后' }).tap()
-  await page.getByRole('button', { name: '确认发布安排' }).tap()
-  await page.getByText('已设置定时发布').waitFor()
+  const confirm = page.getByRole('button', { name: '确认发布安排' })
+  await seeInPassing(page, '已设置定时发布', () => confirm.tap())
   const status = page.locator('.owned-drama__status')
   await expect.poll(() => status.textContent()).toBe('已设置发布')
   await service.call('POST', '/dev/dramas', { publishNow: APPROVED })

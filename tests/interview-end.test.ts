@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openNewTalk, SERVERS } from './support/create-tab'
+import { seeInPassing } from './support/passing-words'
 import { tellingOn } from './support/telling'
 
 const TOLD = '我想讲讲我外婆，她在灯笼巷修伞。'
@@ -16,8 +17,7 @@ it.each(SERVERS)(
     await page.reload()
     await expect.poll(() => rows(2)).toEqual(['我：结束采访', question])
 
-    await say('开始整理')
-    await page.getByText(/正在整理采访素材|整理师正在准备故事线/).waitFor()
+    await seeInPassing(page, /正在整理采访素材|整理师正在准备故事线/, () => say('开始整理'))
     await page.reload()
     const curator = expect.stringMatching(/^记者：我是整理师/)
     await expect.poll(() => rows(3), { timeout: 15_000 }).toEqual([question, '我：开始整理', curator])

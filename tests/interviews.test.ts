@@ -2,6 +2,7 @@ import type { Locator, Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, originOf, type OpenedApp } from './support/app'
 import { poseIphoneBrowser } from './support/iphone-browser'
+import { seeInPassing } from './support/passing-words'
 
 const ANSWERS = '/api/v1/invites/interviews/answers'
 const QUESTION = '第一次上夜车，您多大？'
@@ -21,8 +22,7 @@ async function invite(realLife?: number): Promise<{ author: OpenedApp; link: URL
   const author = await openApp({ realLife, as: 'linwan', path })
   await author.page.getByText(QUESTION).waitFor()
   await tap(author.page, '发送采访邀请')
-  await tap(author.page, '复制链接')
-  await author.page.getByText('链接已复制').waitFor()
+  await seeInPassing(author.page, '链接已复制', () => tap(author.page, '复制链接'))
   return { author, link: new URL(await author.page.evaluate(() => navigator.clipboard.readText())) }
 }
 

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { developmentOrigin, openApp, type OpenedApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 const DRAMA = '/pages/consume/drama-detail?releaseId=drama-umbrella'
 const INTERVIEW = '/pages/create/interview?interviewId=interview-umbrella'
@@ -53,8 +54,8 @@ it('has a review and an answer again after the app was closed, for nobody but th
 
   const again = await openFields('linwan', first.drama)
   expect([await again.review.inputValue(), await again.answer.inputValue()]).toEqual([REVIEW, ANSWER])
-  await again.drama.page.getByRole('button', { name: '发表剧评' }).tap()
-  await again.drama.page.getByText('剧评已发布').waitFor()
+  const { page } = again.drama
+  await seeInPassing(page, '剧评已发布', () => page.getByRole('button', { name: '发表剧评' }).tap())
   await again.drama.page.getByRole('button', { name: '写剧评' }).tap()
   expect(await again.review.inputValue()).toBe('')
 })

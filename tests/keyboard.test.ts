@@ -1,6 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, type OpenAppOptions } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 const KEYBOARD_TOP = 640 - 300
 const PLAYER = '/pages/consume/player?releaseId=drama-umbrella'
@@ -15,15 +16,16 @@ interface Way {
   taps: (string | RegExp)[]
   field: string
   submit: string
-  /** What tells that a single tap was enough. */
+  /** What tells that a single tap was enough, and whether it leaves by itself. */
   answer?: string
+  isPassing?: boolean
 }
 
 const TITLE = { taps: [/^分享/, '编辑标题'], field: '编辑分享标题', submit: '完成' }
 const REPORT = { taps: [/^分享/, '举报作品'], field: '举报说明', submit: '提交举报', answer: '举报编号：JB' }
 const COMMENT = { taps: [/^评论/, '写评论'], field: '写评论', submit: '发送', answer: '写在键盘上面' }
 const DANMAKU = { taps: [/发.*弹幕/], field: '弹幕输入', submit: '发送弹幕' }
-const REVIEW = { field: '剧评内容', submit: '发表剧评', answer: '剧评已发布' }
+const REVIEW = { field: '剧评内容', submit: '发表剧评', answer: '剧评已发布', isPassing: true }
 
 const WAYS: Record<string, Way> = {
   'share title on the feed': TITLE,
@@ -75,7 +77,7 @@ const cases = Object.entries(WAYS).flatMap(([name, way]) => [
 ])
 
 it.each(cases)('keeps a $name above the keyboard and the page in its place ($phone)', async ({ phone, way }) => {
-  const { path = '/pages/launch/conference', taps, field, submit, answer } = way
+  const { path = '/pages/launch/conference', taps, field, submit, answer, isPassing } = way
   const { page } = await openPage(phone, { path })
   if (!way.path) await page.getByRole('button', { name: '首页' }).tap()
   const find = (name: string | RegExp) => page.getByRole('button', { name }).or(page.getByRole('tab', { name })).first()
@@ -95,7 +97,9 @@ it.each(cases)('keeps a $name above the keyboard and the page in its place ($pho
   expect(await readPage(page)).toEqual(before)
 
   // A finger stays on the glass for longer than a keyboard needs to close.
-  await button.click({ delay: 150 })
+  const press = () => button.click({ delay: 150 })
+  if (answer && isPassing) return seeInPassing(page, answer, press)
+  await press()
   if (answer) await page.getByText(answer).first().waitFor()
   else await text.waitFor({ state: 'detached' })
 })

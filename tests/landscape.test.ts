@@ -17,15 +17,27 @@ async function findLandscapeVideo(page: Page): Promise<void> {
 
 const isPaused = (page: Page) => page.locator(WATCHED).evaluate((video: HTMLVideoElement) => video.paused)
 
+/** The controls leave by themselves, on a slow machine before one is found. A tap that something else would take fails the test. */
+async function tapControl(page: Page, name: string): Promise<void> {
+  const control = page.getByRole('button', { name, exact: true })
+  const tapOrShow = async (): Promise<boolean> => {
+    const isTapped = await control.tap({ timeout: 1000 }).then(
+      () => true,
+      () => false,
+    )
+    if (!isTapped) await page.getByRole('button', { name: '显示或收起播放控件' }).tap()
+    return isTapped
+  }
+  await expect.poll(tapOrShow, { timeout: 30_000 }).toBe(true)
+}
+
 it('has everything within reach when the phone is turned in the feed', async () => {
   const { page } = await openFeed()
   await findLandscapeVideo(page)
   await page.getByRole('button', { name: '全屏观看' }).tap()
-  await page.getByRole('button', { name: '显示或收起播放控件' }).tap()
-  // A tap that something else would take fails the test.
-  await page.getByRole('button', { name: '选集', exact: true }).tap()
+  await tapControl(page, '选集')
   await page.getByRole('button', { name: '关闭选集' }).tap()
-  await page.getByRole('button', { name: '退出横屏' }).tap()
+  await tapControl(page, '退出横屏')
   await expect.poll(() => page.getByRole('navigation', { name: '产品主导航' }).isVisible()).toBe(true)
 })
 

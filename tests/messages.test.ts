@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 const WORK = '雨停之前别回头'
 
@@ -25,8 +26,8 @@ it('lets two people share a work, talk about it, each word once, and meet to wat
   const linwan = await openApp({ as: 'linwan', path: '/pages/consume/drama-detail?releaseId=drama-umbrella' })
   await linwan.page.getByRole('button', { name: '分享', exact: true }).tap()
   await linwan.page.getByRole('button', { name: '分享给陈默' }).tap()
-  await linwan.page.getByRole('button', { name: '发送', exact: true }).tap()
-  await linwan.page.getByText(/已发送/).waitFor()
+  const send = linwan.page.getByRole('button', { name: '发送', exact: true })
+  await seeInPassing(linwan.page, '已发送', () => send.tap())
 
   const chenmo = await openApp({ as: 'chenmo', meets: linwan, path: '/pages/social/messages' })
   await chenmo.page.getByRole('button', { name: /^林晚.*1条未读消息/ }).tap()

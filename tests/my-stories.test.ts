@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 const MY_STORIES = '/pages/create/my-stories'
 
@@ -55,8 +56,11 @@ it('goes on with halted work once points were bought, after a way back or a rest
   await app.named('关闭积分不足弹窗').tap()
   await app.page.close()
   await app.service.call('POST', '/dev/interviewer', { points: 300 })
-  const { page } = await openApp({ as: 'linwan', path: MY_STORIES, sameAs: app })
-  await page.getByText('已受理继续创作，请查看最新进度').waitFor()
+  const { page } = await openApp({ as: 'linwan', path: '/pages/me/settings', sameAs: app })
+  await page.getByRole('heading', { name: '设置' }).waitFor()
+  await seeInPassing(page, '已受理继续创作，请查看最新进度', () =>
+    page.evaluate((path) => void (location.hash = path), MY_STORIES),
+  )
   // On a busy machine the story may be finished before anybody looks.
   const story = page.locator('.story-card', { hasText: '王婶的收音机' })
   await story.getByText(/查看进度|开始阅读/).waitFor()

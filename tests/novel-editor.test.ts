@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, type OpenAppOptions, type OpenedApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 import { leaveApp } from './support/promo-wizard'
 
 const STORY = '/api/v1/novels/novel-sample-early'
@@ -48,21 +49,18 @@ it.each([
   const points = await pointsOf(app)
   await service.fail({ path: `${STORY}/cover:generate`, does })
   await tap('AI 推荐')
-  await tap('确认生成')
-  await shown(page, says)
+  await seeInPassing(page, says, () => tap('确认生成'))
   await service.clearFaults()
 
   await tap('删除标签回忆')
-  await tap('保存')
-  await shown(page, '已保存')
+  await seeInPassing(page, '已保存', () => tap('保存'))
 
   if (retry) {
     await tap('AI 推荐')
     await tap('确认重试')
   }
   await service.fail({ path: `${STORY}/cover:confirm`, does: 'drop-answer' })
-  await tap('使用这张')
-  await shown(page, '封面候选已确认并替换当前封面')
+  await seeInPassing(page, '封面候选已确认并替换当前封面', () => tap('使用这张'))
   await expect.poll(() => page.getByAltText('故事封面').getAttribute('src')).toContain('/covers/')
   expect([keys.size, await pointsOf(app)]).toEqual([1, points - 30])
 })
@@ -73,8 +71,7 @@ it.each(['保存', '发布'])(
     const first = await openEditor()
     const second = await openEditor({ sameAs: first })
     await changeTitle(first, '父亲的旧算盘')
-    await first.tap('保存')
-    await shown(first.page, '已保存')
+    await seeInPassing(first.page, '已保存', () => first.tap('保存'))
 
     await second.tap('删除标签回忆')
     await second.tap(name)
@@ -113,11 +110,9 @@ it('shows a cover that was drawn while its story got a title, also when the serv
   const editor = await openEditor({ realLife: 3 })
   await editor.service.call('POST', '/dev/interviewer', { pace: 1 })
   await editor.tap('AI 推荐')
-  await editor.tap('确认生成')
-  await shown(editor.page, '正在生成封面…')
+  await seeInPassing(editor.page, '正在生成封面…', () => editor.tap('确认生成'))
   await editor.service.fail({ path: `${STORY}/cover-generation-status`, does: 'hang', times: 1 })
-  await leaveApp(editor)
-  await shown(editor.page, '正在生成封面…')
+  await seeInPassing(editor.page, '正在生成封面…', () => leaveApp(editor))
   await changeTitle(editor, '算盘')
   await editor.page.getByRole('button', { name: 'AI 推荐' }).waitFor()
   await expect.poll(() => editor.page.getByAltText('封面候选').isVisible()).toBe(true)

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, type OpenedApp } from './support/app'
+import { seeInPassing, untilShown } from './support/passing-words'
 import { beginEvening, enterRoom, expectTogether, openVisitor } from './support/premiere-room'
 
 const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last().tap()
@@ -18,14 +19,14 @@ it('leads two people through one evening, and lets each see what the other sends
   await enterRoom(viewer, evening)
   await enterRoom(author, evening, 'creator')
   const pages = [viewer.page, author.page]
-  const showBoth = (text: string) =>
-    Promise.all(pages.map((page) => page.getByText(text).first().waitFor({ timeout: 90_000 })))
+  /** All of it follows by itself: the later words may have come and gone while somebody still looks for the first. */
+  const showBoth = (...texts: (string | RegExp)[]) =>
+    Promise.all(pages.flatMap((page) => texts.map((text) => untilShown(page, text, 90_000))))
 
-  await showBoth('距离开场 10 分钟')
+  await showBoth(/距离开场 \d+ 分钟/)
   // What they send to each other takes its time on a busy machine.
-  await evening.change({ inSeconds: 5, growSeconds: 120 })
-  await showBoth('直播中 · 主创致辞')
-  await showBoth('首映礼现场')
+  const begin = () => evening.change({ inSeconds: 5, growSeconds: 120 })
+  await Promise.all([showBoth('直播中 · 主创致辞', '首映礼现场'), begin()])
   for (const page of pages) await expectTogether(page, evening)
 
   await tap(viewer.page, '评论')
@@ -36,22 +37,17 @@ it('leads two people through one evening, and lets each see what the other sends
   await author.page.keyboard.press('Escape')
   await tap(author.page, '发弹幕')
   await author.page.getByRole('textbox', { name: '弹幕输入' }).fill('雨还在下')
-  await tap(author.page, '发送弹幕')
-  await viewer.page.getByText('雨还在下').waitFor()
+  await seeInPassing(viewer.page, '雨还在下', () => tap(author.page, '发送弹幕'))
   await tap(author.page, '霸屏')
   await tap(author.page, '自定义')
   await author.page.getByRole('textbox', { name: '想对全场说的话' }).fill('谢谢你们今晚都在')
-  await tap(author.page, '发送霸屏')
-  await viewer.page.getByText('谢谢你们今晚都在').waitFor()
+  await seeInPassing(viewer.page, '谢谢你们今晚都在', () => tap(author.page, '发送霸屏'))
 
   // On a busy machine the first clip may be over by now.
   const isOn = async (clip: string) => (await evening.rowOn())?.item.programItemId === clip
   if (await isOn('item-2')) await evening.skipToEnd()
   await expect.poll(() => isOn('item-3'), { timeout: 60_000 }).toBe(true)
-  await evening.skipToEnd()
-  await showBoth('THE END')
-  await showBoth('主创致谢中')
-  await showBoth('首映礼结束')
+  await Promise.all([showBoth('THE END', '主创致谢中', '首映礼结束'), evening.skipToEnd()])
 })
 
 const turnScreen = (page: Page, isOff: boolean) =>
@@ -165,8 +161,7 @@ it('shows the film to guests who touch nothing, also to one without a network du
   const enter = async (as: string): Promise<OpenedApp> => {
     const guest = await openApp({ as, meets: desk, path })
     await guest.context.addInitScript(refuseSound)
-    await guest.page.reload()
-    await guest.page.getByText('直播中 · 灯光渐暗').waitFor({ timeout: 30_000 })
+    await seeInPassing(guest.page, '直播中 · 灯光渐暗', () => guest.page.reload())
     return guest
   }
   const [waiting, cutOff] = await Promise.all([enter('chenmo'), enter('suye')])

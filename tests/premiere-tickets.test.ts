@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
 import { signIn } from './support/create-tab'
+import { seeInPassing, untilShown } from './support/passing-words'
 import { beginEvening } from './support/premiere-room'
 
 const TAB = '/pages/launch/conference'
@@ -38,8 +39,8 @@ it('leads from the ticket over the hall to the seat, and the film begins by itse
   // Nobody has to look for it, on a short phone either.
   expect(await checkIn.evaluate(isInSight)).toBe(true)
   await checkIn.tap()
-  await page.getByRole('button', { name: '签到进入首映礼放映厅' }).tap()
-  await page.getByText('检票成功，即将入场').waitFor()
+  const enter = page.getByRole('button', { name: '签到进入首映礼放映厅' })
+  await seeInPassing(page, '检票成功，即将入场', () => enter.tap())
   await page.getByRole('button', { name: '跳过红毯，进入放映厅' }).tap()
   await page.getByRole('heading', { name: '首映礼放映厅' }).waitFor()
   await evening.change({ inSeconds: 5 })
@@ -58,8 +59,7 @@ it('takes souvenirs of a guest on the red carpet, also while its answer is lost,
   await page.getByRole('button', { name: '从相册选择' }).tap()
   await (await chooser).setFiles('service/films/stills/lake-cover-2.jpg')
   await service.fail({ path: '/api/v1/premiere/red-carpet/jobs', does: 'drop-answer', method: 'POST', times: 1 })
-  await page.getByRole('button', { name: '踏上红毯' }).tap()
-  await page.getByText('左侧记者').waitFor({ timeout: 40_000 })
+  await Promise.all([untilShown(page, '左侧记者', 40_000), page.getByRole('button', { name: '踏上红毯' }).tap()])
   await page.getByText('所有镜头，都在看你').waitFor({ timeout: 20_000 })
 
   await page.getByRole('button', { name: '查看第3张红毯照片大图' }).tap()
@@ -68,8 +68,8 @@ it('takes souvenirs of a guest on the red carpet, also while its answer is lost,
   await page.goBack()
   await page.getByRole('button', { name: '分享大片' }).tap()
   await page.getByText('保存三张纪念照').tap()
-  await page.getByRole('button', { name: '继续' }).tap()
-  await page.getByText('三张红毯纪念照已保存到相册').waitFor()
+  const allow = page.getByRole('button', { name: '继续' })
+  await seeInPassing(page, '三张红毯纪念照已保存到相册', () => allow.tap())
   expect(await page.evaluate(() => window.posedPhone?.album)).toHaveLength(3)
   await page.getByRole('button', { name: '进入放映厅', exact: true }).tap()
   await page.getByRole('heading', { name: '首映礼放映厅' }).waitFor()

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, originOf, type OpenedApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 import { beginEvening, openVisitor } from './support/premiere-room'
 
 const DRAMA = 'finished-well-water-asset'
@@ -25,8 +26,7 @@ async function apply({ page, service }: OpenedApp): Promise<URL> {
   await service.clearFaults()
   await page.reload()
   await tap(page, '发给好友')
-  await tap(page, '复制链接')
-  await page.getByText('链接已复制').waitFor()
+  await seeInPassing(page, '链接已复制', () => tap(page, '复制链接'))
   return new URL(await page.evaluate(() => navigator.clipboard.readText()))
 }
 
@@ -88,8 +88,7 @@ it('lets an author invite a friend in a talk, and the friend tap, take a ticket 
   const open = (path: string) => author.page.evaluate((hash) => void (location.hash = hash), `#${path}`)
   await open(`/pages/launch/my-launch-invite-watch?premiereId=${evening.premiereId}`)
   await tap(author.page, '发给好友')
-  await tap(author.page, '复制链接')
-  await author.page.getByText('链接已复制').waitFor()
+  await seeInPassing(author.page, '链接已复制', () => tap(author.page, '复制链接'))
   const link = await author.page.evaluate(() => navigator.clipboard.readText())
   const friend = await openApp({ as: 'chenmo', meets: author, path: '/pages/social/messages' })
   const { page } = friend

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { findSamplePerson } from '../service/people'
 import { openApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 it('holds for others at once what somebody has decided about their privacy', async () => {
   const own = await openApp({ as: 'linwan', path: '/pages/me/privacy-settings' })
@@ -12,8 +13,8 @@ it('holds for others at once what somebody has decided about their privacy', asy
     await own.page.getByRole('button', { name: `${what} ${choice}` }).waitFor()
   }
   await decide('谁可以给我发私信', '不允许任何人')
-  await visitor.getByRole('button', { name: '私信' }).tap()
-  await visitor.getByText('对方的隐私设置暂不允许你发送私信').waitFor()
+  const write = visitor.getByRole('button', { name: '私信' })
+  await seeInPassing(visitor, '对方的隐私设置暂不允许你发送私信', () => write.tap())
 
   await decide('谁可以看我的主页', '仅自己')
   await visitor.reload()

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 const SIZES = { ios: { width: 390, height: 844 }, android: { width: 360, height: 640 } }
 const PICTURE = 'public/static/mine-ui/default-cover.png'
@@ -62,8 +63,7 @@ it.each(['ios', 'android'] as const)('changes a name and a face above the keyboa
     if (sent.method() !== 'GET' && sent.url().includes('/profiles/')) saved.push(sent.method())
   })
   await service.fail({ path: '/api/v1/profiles/*', method: 'PUT', does: 'refuse', status: 503 })
-  await tap('保存资料')
-  await page.getByText(/^部分图片已保存，.*请重试未完成的修改。$/).waitFor()
+  await seeInPassing(page, /部分图片已保存，.*请重试未完成的修改。/, () => tap('保存资料'))
   const face = page.getByRole('button', { name: '更换头像' }).locator('img')
   expect(await face.getAttribute('src')).toContain('/profile-pictures/')
   await service.clearFaults()

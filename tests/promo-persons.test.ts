@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { createFinger } from './support/finger'
+import { seeInPassing } from './support/passing-words'
 import { leaveApp, openWizard, type OpenedWizard } from './support/promo-wizard'
 import { filmEmptyStretches } from './support/screen-film'
 
@@ -47,8 +48,7 @@ it('keeps a half-typed wish while another app is looked at', async () => {
   await leaveApp(app)
   await read
   expect(await page.getByRole('textbox').inputValue()).toBe('头发改短，穿')
-  await named('确认生成').tap()
-  await page.getByText('生成中', { exact: true }).waitFor()
+  await seeInPassing(page, /^生成中$/m, () => named('确认生成').tap())
 })
 
 it('leads on while somebody is drawn anew', async () => {
@@ -59,8 +59,7 @@ it('leads on while somebody is drawn anew', async () => {
   await named('预览人物沈舟').tap()
   await named('重新生成').first().tap()
   await page.getByRole('textbox').fill('头发改短')
-  await named('确认生成').tap()
-  await page.getByText('生成中', { exact: true }).waitFor()
+  await seeInPassing(page, /^生成中$/m, () => named('确认生成').tap())
   await named('下一步').tap()
   await expect.poll(() => page.locator('.asset-stage__count').textContent()).toBe('人物 2/2')
   await named('预览人物青禾').tap()

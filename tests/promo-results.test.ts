@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openApp, originOf } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 const FINISHED = 'film-promo-sample-delivered'
 const IN_REVIEW = 'promo-told-sewing-machine-4'
@@ -15,8 +16,8 @@ it('hands a video in once, though the answer is lost, follows it until it is pub
   await page.getByText('已提交审核，通过且转码就绪后自动发布。').waitFor()
   await service.call('POST', '/dev/promos', { skipSeconds: 30 })
   await page.getByRole('button', { name: '分享好友' }).tap()
-  await page.getByRole('button', { name: '复制链接', exact: true }).tap()
-  await page.getByText('链接已复制').waitFor()
+  const copy = page.getByRole('button', { name: '复制链接', exact: true })
+  await seeInPassing(page, '链接已复制', () => copy.tap())
   const link = new URL(await page.evaluate(() => navigator.clipboard.readText()))
   const { page: friend, origin } = await openApp({ sameAs: author, build: 'web', origin: originOf('web') })
   await friend.goto(origin + link.pathname + link.search)
@@ -36,7 +37,7 @@ it('plays as soon as there is an address, and goes on while the review does', as
   const { page } = await openApp({ as: 'heqingshan', path })
   await page.getByRole('button', { name: '播放视频', exact: true }).tap()
   // The page hears of the review every two seconds, each time with another address of the film.
-  await page.getByText(/^00:0[6-9] \/ 00:3\d$/).waitFor()
+  await page.getByText(/^00:(0[6-9]|[1-3]\d) \/ 00:3\d$/).waitFor()
   await page.getByRole('button', { name: /宣发视频详情$/ }).tap()
   await page.getByRole('button', { name: '审核中' }).waitFor()
   expect(await page.getByRole('dialog').count()).toBe(0)

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openCreateTab } from './support/create-tab'
 import { playGuestVideo } from './support/guest-video'
+import { seeInPassing } from './support/passing-words'
 
 const isHeard = (page: Page): Promise<boolean> =>
   page.evaluate(() => window.posedPhone?.readerVoice?.timeMs() !== undefined)
@@ -58,6 +59,5 @@ it('reads only what it is asked for once reading is switched off, and says when 
   await speaking.waitFor()
   await service.fail({ path: '/media/creation-speech/*', does: 'refuse', status: 404 })
   await speaking.tap()
-  await quiet.last().tap()
-  await page.getByText('朗读未完成，请点喇叭重试').waitFor()
+  await seeInPassing(page, '朗读未完成，请点喇叭重试', () => quiet.last().tap())
 })

@@ -3,6 +3,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { findSamplePerson } from '../service/people'
 import { developmentOrigin, openApp } from './support/app'
 import { startOwnServer } from './support/own-server'
+import { seeInPassing } from './support/passing-words'
 
 /** The kit opens these dialogs with one tap. */
 async function openKit(section: string, origin = developmentOrigin()) {
@@ -94,8 +95,7 @@ it("blocks a comment's author, also after an answer was lost", async () => {
   await block()
   await page.getByRole('alertdialog', { name: '拉黑未确认' }).getByRole('button', { name: '取消' }).tap()
   await service.clearFaults()
-  await block()
-  await page.getByText('已加入黑名单').waitFor()
+  await seeInPassing(page, '已加入黑名单', block)
   const pair = ['linwan', 'xiaoman'].map((name) => findSamplePerson(name)?.userId)
   expect(await service.call('GET', '/dev/blocks')).toEqual([pair])
 })

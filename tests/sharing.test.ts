@@ -1,6 +1,7 @@
 import readQrCode from 'jsqr'
 import { expect, it } from 'vitest'
 import { developmentOrigin, openContext } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 const LINK = 'https://share.tavlo.example/pages/h5/share-page?id=1&inv=218604913'
 
@@ -18,8 +19,8 @@ it('makes a poster whose code leads to the shared link', async () => {
   await page.goto(`${origin}/dev/kit/phone.html?section=sharing&phone=ios`)
   await page.evaluate("posedPhone.permissions['photo-add'] = 'authorized'")
   await page.getByRole('button', { name: '分享图', exact: true }).tap()
-  await page.getByRole('button', { name: '保存到相册' }).tap()
-  await page.getByText('分享图已保存').waitFor()
+  const save = page.getByRole('button', { name: '保存到相册' })
+  await seeInPassing(page, '分享图已保存', () => save.tap())
   const { width, pixels } = (await page.evaluate(readAlbum)) as { width: number; pixels: number[] }
   expect(width).toBe(1128)
   expect(readQrCode(Uint8ClampedArray.from(pixels), 600, 600)?.data).toBe(LINK)

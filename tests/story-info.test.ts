@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, originOf, type OpenAppOptions } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 const EDITOR = '/pages/create/story-info-editor?assetId=novel-sample-adopted'
 // A browser repeats by itself what fails on an old connection: these faults last until they are cleared.
@@ -48,13 +49,11 @@ async function loseCover(does: 'drop-answer' | 'drop-request') {
 }
 
 it('saves a story while nobody knows what became of its cover, finds that cover later, and has paid for it once', async () => {
-  const { page, service, title, tap, says, outcome } = await loseCover('drop-answer')
+  const { page, service, title, tap, outcome } = await loseCover('drop-answer')
   await title.fill('车票的另一半')
-  await tap('保存')
-  await says('故事信息已保存')
+  await seeInPassing(page, '故事信息已保存', () => tap('保存'))
   await service.clearFaults()
-  await page.reload()
-  await says('封面结果已更新')
+  await seeInPassing(page, '封面结果已更新', () => page.reload())
   expect(await outcome()).toEqual({ keys: 1, paid: 30, isNew: true })
   expect(await title.inputValue()).toBe('车票的另一半')
 })
@@ -65,8 +64,7 @@ it('asks for a cover again under its own key when the server has never heard of 
   await page.reload()
   await tap('AI推荐')
   await says('重试原请求')
-  await tap('确认重试')
-  await says('封面结果已更新')
+  await seeInPassing(page, '封面结果已更新', () => tap('确认重试'))
   expect(await outcome()).toEqual({ keys: 1, paid: 30, isNew: true })
 })
 
@@ -76,18 +74,16 @@ it('tells the second of two phones that the story was changed on the first', asy
   const second = editorOn(page)
   await second.title.fill('缝在棉袄里')
   await first.title.fill('车票的另一半')
-  await first.tap('保存')
-  await first.says('故事信息已保存')
+  await seeInPassing(first.page, '故事信息已保存', () => first.tap('保存'))
 
-  await second.tap('保存')
-  await second.says('资料已在其他位置更新')
+  await seeInPassing(page, '资料已在其他位置更新', () => second.tap('保存'))
   await first.page.reload()
   await expect.poll(() => first.title.inputValue()).toBe('车票的另一半')
   expect(await second.title.inputValue()).toBe('缝在棉袄里')
 })
 
 it.each(['ios', 'android'] as const)('takes a picture although its picker hides the app (%s)', async (phone) => {
-  const { page, title, cover, tap, says } = await openEditor({ phone })
+  const { page, title, cover, tap } = await openEditor({ phone })
   const before = await cover()
   await title.fill('车票的另一半')
   await tap('上传图片')
@@ -95,11 +91,9 @@ it.each(['ios', 'android'] as const)('takes a picture although its picker hides 
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), album.tap()])
   await expect.poll(() => page.evaluate(() => document.hidden)).toBe(true)
   await chooser.setFiles('public/static/mine-ui/default-cover.png')
-  await tap('确认上传封面')
-  await says('候选封面已准备')
+  await seeInPassing(page, '候选封面已准备', () => tap('确认上传封面'))
   expect([await title.inputValue(), (await cover()) === before]).toEqual(['车票的另一半', false])
-  await tap('保存')
-  await says('故事信息已保存')
+  await seeInPassing(page, '故事信息已保存', () => tap('保存'))
   const [draft] = await Promise.all([page.waitForResponse(/novel-sample-adopted$/), page.reload()])
   expect(await draft.json()).toMatchObject({ data: { coverUrl: expect.stringContaining('/covers/upload-') } })
 })
@@ -107,8 +101,7 @@ it.each(['ios', 'android'] as const)('takes a picture although its picker hides 
 it('publishes a story that friends open by its link', async () => {
   const teller = await openEditor()
   await teller.title.fill('车票的另一半')
-  await teller.tap('提交审核并发布')
-  await teller.says('审核中')
+  await seeInPassing(teller.page, '审核中', () => teller.tap('提交审核并发布'))
   const path = '/pages/consume/novel-detail?releaseId=told-novel-sample-adopted'
   await expect.poll(async () => (await fetchRelease(teller)).ok, { timeout: 10_000 }).toBe(true)
   const { page } = await openApp({ sameAs: teller, as: 'linwan', path })

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openNewTalk, SERVERS } from './support/create-tab'
+import { seeInPassing } from './support/passing-words'
 
 const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨，她都撑着一把红伞来接我。', '那把伞总是往我这边歪。']
 
@@ -68,8 +69,7 @@ it('takes an answer in the chat for the question about the direction', async () 
   for (const text of TOLD.slice(0, last)) await say(text)
   // Long enough to be seen on a busy machine.
   await service.call('POST', '/dev/interviewer', { pace: 0.5 })
-  await say(TOLD[last] ?? '')
-  await page.getByText('正在整理素材…').waitFor()
+  await seeInPassing(page, '正在整理素材…', () => say(TOLD[last] ?? ''))
   await page.getByText('正在整理素材…').waitFor({ state: 'hidden' })
   await say('留下那把红伞。')
   await expect.poll(() => named(page, '确认故事方向').isVisible()).toBe(true)

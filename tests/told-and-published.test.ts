@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { openApp, originOf, type OpenedApp } from './support/app'
 import { openNewTalk, SERVERS } from './support/create-tab'
+import { seeInPassing } from './support/passing-words'
 
 const TITLE = '灯笼巷的红伞'
 
@@ -30,15 +31,13 @@ it.each(SERVERS)(
     await tap('写得可以，采用此版本')
     await tap('确认')
     await page.getByRole('textbox', { name: '故事名' }).fill(TITLE)
-    await tap('保存')
-    await page.getByText('故事信息已保存').waitFor()
+    await seeInPassing(page, '故事信息已保存', () => tap('保存'))
 
     const published = await restart({ page, ...shelf }, realLife)
     const card = published.page.locator('.story-card').getByText(TITLE)
     const named = (name: string) => published.page.getByRole('button', { name, exact: true })
     await card.tap()
-    await named('提交审核并发布').tap()
-    await published.page.getByText('已提交审核，通过后自动发布').waitFor()
+    await seeInPassing(published.page, '已提交审核，通过后自动发布', () => named('提交审核并发布').tap())
     await published.page.goBack()
     await published.page.getByText('已发布').waitFor({ timeout: 30_000 })
     await card.tap()

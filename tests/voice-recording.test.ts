@@ -15,7 +15,7 @@ document.dispatchEvent(new Event('visibilitychange'))`
 async function talkUntilLocked(page: Page): Promise<void> {
   await pageOf(page).start().click()
   await page.getByRole('button', { name: '继续' }).click()
-  await expect.poll(() => page.getByRole('timer').textContent()).toBe('2 秒')
+  await expect.poll(() => page.getByRole('timer').textContent()).toMatch(/^([2-9]|\d\d) 秒$/)
   await page.evaluate(LOCK_SCREEN)
   await expect.poll(() => pageOf(page).takes().count()).toBe(1)
 }

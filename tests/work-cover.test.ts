@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
+import { seeInPassing } from './support/passing-words'
 
 const DRAMA = 'finished-red-lantern-asset'
 
@@ -14,8 +15,7 @@ it('has a cover drawn whose first request was lost, pays for it once, and takes 
   await service.fail({ path: `/api/v1/dramas/${DRAMA}/cover:generate`, does: 'drop-request' })
   await tap('AI推荐')
   await page.getByText('本次最高应付 30 积分，确认生成新的封面候选吗？').waitFor()
-  await tap('确认生成')
-  await page.getByText('封面生成结果暂未确认').waitFor()
+  await seeInPassing(page, '封面生成结果暂未确认', () => tap('确认生成'))
   await service.clearFaults()
   await page.reload()
   await tap('AI推荐')
