@@ -39,6 +39,12 @@ export default {
       loading: { ...none, loading: true },
       empty: { ...none, packages, selectedId: 'a', message: '请先发布一部视频，再为作品购买助推。' },
       failed: { ...none, canRetry: true, errorMessage: '当前暂时无法支付，请稍后再试。' },
+      earlier: {
+        ...ready,
+        errorMessage: '作品列表暂不可用',
+        canRetry: true,
+        lastPurchase: { orderId: 'o', text: '上次的助推订单已支付。', read() {} },
+      },
       paying: { ...ready, submitting: true, selectionLocked: true },
       unclear: { ...stopped, unclear: true, errorMessage: '支付结果暂未确认，请查询订单状态。' },
       dearer: { ...stopped, canPay: false, canRetry: true, errorMessage: '价格已更新，请刷新页面核对后再支付。' },

@@ -134,6 +134,11 @@ export default {
         retryAvailable: true,
         errorMessage: '暂时无法读取可购买的积分，请稍后重试。',
       },
+      earlier: {
+        ...purchase,
+        lastPurchase: { orderId: 'o', text: '上次购买的 3,000 积分已到账', read() {} },
+        paymentNote: '当前为沙箱测试，不会扣真实资金。',
+      },
       inStore: {
         ...purchase,
         isInStore: true,

@@ -8,6 +8,8 @@ import { stayMs } from '../../../tests/support/lingering-buyer'
 import { openPageSetup } from '../../../tests/support/page-setup'
 import type { PublicContentCard } from '@/features/consume/content/public-content-card'
 import { useProductionOrder } from './orders/production/use-production-order'
+import { useProductionOutcome } from './orders/production/use-production-outcome'
+import { useHotPromoOrder } from './orders/use-hot-promo-order'
 import { usePointsOutcome } from './points/outcome/use-points-outcome'
 import { usePointsPurchase } from './points/purchase/use-points-purchase'
 import { usePromoSupport } from './promo-support/use-promo-support'
@@ -162,6 +164,80 @@ it.each(CASES)(
     expect(read()).toBe(paid)
   },
 )
+
+interface Look {
+  name: string
+  as: string
+  /** Opens the sale, and presses "pay". The result opens the order. */
+  buy(): Promise<() => unknown>
+  /** Opens the order's page, and gives what it says later on. */
+  look(query: Record<string, string>): Promise<() => string | undefined>
+  paid: string
+}
+const LOOKS: readonly Look[] = [
+  {
+    name: 'a production',
+    as: 'heqingshan',
+    paid: 'success',
+    async buy() {
+      const { ways } = await show(useProductionPurchase, { sourceVersionId: 'told-sewing-machine-v1' })
+      void ways.submit()
+      return ways.inspectOrder
+    },
+    async look(query) {
+      const { view } = await show(useProductionOutcome, query)
+      return () => view.value.kind
+    },
+  },
+  {
+    name: 'a promotion',
+    as: 'linwan',
+    paid: 'paid',
+    async buy() {
+      await phone.call('/dev/finance', { funding: 'alipay_sandbox' })
+      const sale = await show(useHotPromo, { releaseId: 'drama-umbrella' })
+      void sale.pay()
+      return sale.inspectOrder
+    },
+    async look(query) {
+      const { order } = await show(useHotPromoOrder, query)
+      return () => order.value?.status
+    },
+  },
+]
+it.each(LOOKS)(
+  'tells whoever looks at the order before they pay that it is paid: $name',
+  async ({ as, buy, look, paid }) => {
+    phone = await openBuyerPhone(as)
+    await phone.call('/dev/finance', { funding: 'multi' })
+    phone.pose.wallet = 'leaves'
+    const openOrder = await buy()
+    await pass(5000)
+    void openOrder()
+    await pass(100)
+    const read = await look(parseQuery(opened.at(-1)?.split('?')[1]))
+    expect(read()).not.toBe(paid)
+    const { payments } = (await phone.call('/dev/finance')) as { payments: { paymentId: string; state: string }[] }
+    const open = payments.filter(({ state }) => state === 'pending').at(-1)
+    await phone.call('/dev/payments', { paymentId: open?.paymentId, isPaid: true })
+    await pass(30_000)
+    expect(read()).toBe(paid)
+  },
+)
+
+it.each([
+  ['a promotion that is paid', 'promotion-completed', true],
+  ['a promotion that waits for its payment', 'promotion-waiting', false],
+])('knows whether the way back from %s leads past its sale', async (_name, id, isPast) => {
+  phone = await openBuyerPhone('linwan')
+  const page = openPageSetup(useHotPromoOrder, { id })
+  await pass(200)
+  const below = ['pages/me/my-dramas', 'pages/biz/hot-promo'].map((route) => ({ ...page.record, route }))
+  vi.spyOn(pageNavigator, 'stack').mockReturnValue([...below, page.record] as never)
+  const back = vi.spyOn(pageNavigator, 'run')
+  expect([page.result.order.value?.id, page.takesBack()]).toEqual([id, isPast])
+  expect(back.mock.calls).toEqual(isPast ? [[{ kind: 'back', count: 2, origin: 'code' }]] : [])
+})
 
 it.each(SALES.filter(({ name }) => !name.includes('iPhone')))(
   'tells that it is paid also where the server refuses to ask the wallet: $name',

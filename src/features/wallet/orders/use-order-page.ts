@@ -1,10 +1,11 @@
-import { shallowRef } from 'vue'
+import { onScopeDispose, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
 import { readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
-import { onHide, onShow, onUnload, usePage } from '@/platform/page-host'
-import { isPaymentOpen } from '../payments/payment-wait'
+import { goBack, onBackRequest, onHide, onShow, onUnload, pageStack, usePage } from '@/platform/page-host'
+import { useReading } from '@/platform/reading'
+import { isPaymentOpen, paymentNews } from '../payments/payment-wait'
 
 /** `isGone`: this person can't read it any more. */
 export type OrderReply<Order> = { ok: true; data: Order } | { ok: false; isGone: boolean }
@@ -16,6 +17,10 @@ export interface OrderPageOptions<Order> {
   texts: { gone: string; failed: string }
   /** The order was read, or it belongs to nobody here any more (null). */
   changed?(order: Order | null): void
+  /** Its buyer has read how it has ended: its note can go. */
+  end?: { isTold(order: Order): boolean; read(order: Order): void }
+  /** Nobody goes back from what they have paid to where it was sold. */
+  sale?: { route: string; isPaid(order: Order): boolean }
   /** This page has opened a wallet, or is about to. Another page's payment keeps no order from being read. */
   isPaying?(): boolean
 }
@@ -24,7 +29,8 @@ export interface OrderPageOptions<Order> {
  * A page about one order, which is read at each visit. What is shown stays while it is read again, and goes when somebody else
  * signs in. A wallet that covers the page doesn't end the visit.
  */
-export function useOrderPage<Order>({ read, texts, changed, isPaying = () => false }: OrderPageOptions<Order>) {
+export function useOrderPage<Order>(options: OrderPageOptions<Order>) {
+  const { read, texts, changed, end, sale, isPaying = () => false } = options
   const page = usePage()
   const isAllowed = shallowRef(false)
   const order = shallowRef<Order | null>(null)
@@ -78,6 +84,21 @@ export function useOrderPage<Order>({ read, texts, changed, isPaying = () => fal
     if (!isCovered()) dropReading()
   }
 
+  useReading(
+    () => (order.value && end?.isTold(order.value) ? 'its end' : ''),
+    () => order.value && end?.read(order.value),
+  )
+  let isLeaving = false
+  onBackRequest(() => {
+    const isAboveSale = pageStack().at(-2)?.route === sale?.route
+    if (isLeaving || !isAboveSale || !order.value || !sale?.isPaid(order.value)) return false
+    isLeaving = true
+    void goBack(2).then(() => (isLeaving = false))
+    return true
+  })
+
+  // Whichever page has sold it.
+  onScopeDispose(paymentNews.add(() => void (isCovered() || load({ isForced: true }))))
   onShow(() => {
     isShown = true
     isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))

@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
@@ -117,6 +118,8 @@ async function openCheckout(
     const order = orderInAnswer((await getConsumerApiClient().request(path, { method: 'POST', body })).data)
     answer = isObjectRecord(order) ? order : {}
   } catch (error) {
+    // It may be about the payment: only the order says whether it is gone.
+    if (failureFacts(error).status === 404) await getConsumerApiClient().request(pathOf(kind, orderId))
     return unpaid(kind.explainCheckout(error, orderId))
   }
   if (hasOrderEnded(answer)) return readStanding(kind, orderId, answer)

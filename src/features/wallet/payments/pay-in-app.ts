@@ -68,6 +68,8 @@ function follow<Outcome>(payment: AppPayment<Outcome>, ended: (outcome: Outcome)
       if (standing?.hasEnded && isFollowed()) {
         stop()
         ended(standing.outcome)
+        // The order may be looked at on a page of its own.
+        paymentNews.tell()
       }
     }
     return isFollowed()

@@ -22,7 +22,7 @@ let active: PaymentWait | undefined
 /** Covered pages haven't been left, and nobody opens a second app. */
 export const isPaymentOpen = (): boolean => active !== undefined
 
-/** Somebody may have paid: the app came to the front once more, or an answer came late. */
+/** Somebody may have paid: the app came to the front once more, an answer came late, or an order has ended. */
 export const paymentNews = createListeners()
 
 /** To be called whenever the app comes to the front or leaves it. */

@@ -81,6 +81,7 @@ afterEach(() => {
 const pay = (request: Partial<OrderCheckout> = {}) =>
   checkoutProductionOrder({ orderId: ' o ', route: 'wechat', expectedAmountMinor: 900, ended: null, ...request })
 
+const GONE = refusal(404, 'not_found')
 const UNCLEAR = '支付结果暂未确认，请查询订单状态。'
 const cases: [name: string, server: object, request: Partial<OrderCheckout>, told: string, opened: number][] = [
   ['paid in a wallet', {}, {}, '承制订单已支付。', 1],
@@ -121,7 +122,8 @@ const cases: [name: string, server: object, request: Partial<OrderCheckout>, tol
     '本单使用的赞助已到期，请重新报价。',
     0,
   ],
-  ["somebody else's order", { checkout: refusal(404, 'order_not_found') }, {}, '这笔承制订单已不可访问。', 0],
+  ["somebody else's order", { checkout: GONE, o: GONE }, {}, '这笔承制订单已不可访问。', 0],
+  ['a payment that is gone, but not its order', { checkout: GONE, o: open }, {}, '承制支付未被受理，未完成支付。', 0],
   ['a refusal of its own kind', { checkout: refusal(409, 'story_frozen') }, {}, '承制支付未被受理，未完成支付。', 0],
   ['an earlier payment in doubt', { checkout: refusal(409, 'payment_result_unknown') }, {}, UNCLEAR, 0],
   ['a server that is too busy', { checkout: refusal(429, 'rate_limited') }, {}, UNCLEAR, 0],

@@ -19,6 +19,7 @@ const PURPOSE = 'production-service'
 /** How a production can be paid on this phone now. */
 export const productionPaymentRoute = resolveOrderRoute
 
+const REFUSED = '承制支付未被受理，未完成支付。'
 const PRICE_CHANGED = '价格已更新，请刷新页面核对后再支付。'
 
 function explainPayment(error: unknown, orderId: string): OrderPaymentFailure {
@@ -28,7 +29,10 @@ function explainPayment(error: unknown, orderId: string): OrderPaymentFailure {
 }
 
 function explainCheckout(error: unknown, orderId: string): OrderPaymentFailure {
-  const code = isOrderAccessLost(error) ? undefined : failureFacts(error).serverCode
+  const { status, serverCode } = failureFacts(error)
+  // The order was read again: only its payment is missing.
+  if (status === 404) return notPaid('blocked_by_env', orderId, REFUSED)
+  const code = isOrderAccessLost(error) ? undefined : serverCode
   if (code === 'support_quote_changed') {
     return notPaid('quote-expired', orderId, '赞助抵扣已变更，请取消原单后重新报价。')
   }
@@ -38,11 +42,11 @@ function explainCheckout(error: unknown, orderId: string): OrderPaymentFailure {
   if (code === 'support_funds_unconfirmed') {
     return unclearPayment(orderId, '正在核对亲友赞助的到账顺序，请稍后重试。')
   }
-  return explainRefusedCheckout(error, explainPayment(error, orderId), orderId, '承制支付未被受理，未完成支付。')
+  return explainRefusedCheckout(error, explainPayment(error, orderId), orderId, REFUSED)
 }
 
 /** A paid order is soon accepted. */
-const PAID = ['paid', 'accepted', 'in_production', 'delivered']
+export const PAID: readonly string[] = ['paid', 'accepted', 'in_production', 'delivered']
 
 /** What the server says of an order, once it was asked to be paid. */
 const productionOutcomeFromOrder = (reply: unknown, orderId: string): OrderPayment =>

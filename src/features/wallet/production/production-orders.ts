@@ -7,6 +7,8 @@ import { isOrderAccessLost } from '../payments/order-payment'
 import type { ProductionSubmission } from './production-submissions'
 import { isAmount, isProductionOrderCancelled, productionPendingAmount, productionPriceRows } from './production-terms'
 
+/** Where they are sold. */
+export const PRODUCTION_SALE = 'pages/me/pro-production-purchase'
 const ORDERS = '/api/v1/production-orders'
 const pathOf = (orderId: string): string => `${ORDERS}/${encodeURIComponent(orderId)}`
 const always = (): boolean => true

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { watch } from 'vue'
 import { useCreatorProduction } from '@/features/consume/novel-detail/use-creator-production'
 import { productionPurchaseUrl } from '@/features/create/works/production-source'
 import { parseQuery } from '@/lib/query'
@@ -9,6 +8,8 @@ import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { awaitBuyer, linger, stayMs, visitAnyhow } from '../../../../tests/support/lingering-buyer'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { readLine } from '../../../../tests/support/reader'
+import { slowAnswers } from '../../../../tests/support/slow-answers'
 import { refuseForGood, spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
 import { useProductionOrder } from '../orders/production/use-production-order'
@@ -74,7 +75,7 @@ function showSale(query: Record<string, string>, chance: Chance): WalkedPage {
 function showReceipt(query: Record<string, string>, tell: () => void): WalkedPage {
   const { result, ...page } = openPageSetup(() => {
     const outcome = useProductionOutcome()
-    watch(outcome.view, ({ kind }) => kind === 'success' && tell(), { flush: 'sync' })
+    readLine(() => (outcome.view.value.kind === 'success' ? 'paid' : ''), tell)
     return outcome
   }, query)
   const isPrivate = () => result.view.value.facts.length > 0
@@ -85,7 +86,7 @@ function showOrder(query: Record<string, string>, tell: () => void): WalkedPage 
   const { result, ...page } = openPageSetup(() => {
     const order = useProductionOrder()
     const state = () => order.view.value.item?.production.state ?? ''
-    watch(state, (shown) => FILMED.includes(shown) && tell(), { flush: 'sync' })
+    readLine(() => (FILMED.includes(state()) ? state() : ''), tell)
     return order
   }, query)
   const { view, ways, wallets } = result
@@ -135,6 +136,7 @@ async function buyAtRandom(seed: number) {
   const phone = await openBuyerPhone(OWN)
   phone.pose.system = seed % 2 ? 'android' : 'ios'
   await phone.call('/dev/finance', { funding: 'multi' })
+  const hurryAnswers = slowAnswers(chance)
   const shop = openShop(chance)
   await pass(100)
 
@@ -157,7 +159,12 @@ async function buyAtRandom(seed: number) {
     const { paymentId } = chance.pick(open) ?? {}
     if (paymentId) await phone.call('/dev/payments', { paymentId, isPaid: true })
   }
-  const restart = async (): Promise<void> => shop.restart()
+  /** Some want to buy at once. */
+  async function restart(): Promise<void> {
+    shop.restart()
+    hurriedSteps = 5
+  }
+  let hurriedSteps = 0
   /** Nobody waits for what it leads to. */
   async function press(): Promise<void> {
     if (messages.state.modals.length > 0) answerQuestion(chance)
@@ -170,7 +177,8 @@ async function buyAtRandom(seed: number) {
     if (chance.isIn(0.1)) await refuseForGood(phone, chance, [{ path: '/api/v1/production-orders' }])
     const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, payLater, restart, restart])
     await deed?.()
-    await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
+    hurriedSteps -= 1
+    await pass(chance.pick(hurriedSteps > 0 ? [20, 500] : [20, 500, 3000, 100_000]) ?? 0)
     await awaitBuyer()
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
   }
@@ -181,6 +189,7 @@ async function buyAtRandom(seed: number) {
   await pass(200_000)
   linger(phone.pose, chance)
   if (!shop.isTold()) shop.restart()
+  const countPaid = async () => (await phone.readBooks()).payments.filter(({ captured }) => captured).length
   /** A buyer who has paid is told so without another press. */
   let isLed = true
   for (let step = 0; step < 20 && !shop.isTold(); step += 1) {
@@ -190,20 +199,21 @@ async function buyAtRandom(seed: number) {
     await pass(1000)
     messages.state.modals[0]?.answer('confirmed')
     await pass(stayMs(phone.pose) + 10_000)
-    isLed &&= !isBuying || shop.isTold()
+    isLed &&= !isBuying || shop.isTold() || (await countPaid()) === 0
   }
-  const { payments, productions } = await phone.readBooks()
+  const { productions } = await phone.readBooks()
   const end = {
     seed,
     isForeign,
     isLed,
     isTold: shop.isTold(),
-    paid: payments.filter(({ captured }) => captured).length,
+    paid: await countPaid(),
     open: productions.filter(({ state }) => state === 'awaiting_payment').length,
   }
   closePageSetups()
   shop.close()
   await pass(100_000)
+  hurryAnswers()
   phone.close()
   return end
 }

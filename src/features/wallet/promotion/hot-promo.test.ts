@@ -3,6 +3,7 @@ import { getPageCache } from '@/platform/page-cache'
 import type { Pose } from '../../../../dev/posed-phone/pose'
 import type { FaultOrder } from '../../../../service/fault-orders'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
+import { drawEnd } from '../../../../tests/support/end-notice'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { useHotPromoOrder } from '../orders/use-hot-promo-order'
 import { writePromotionNote } from './promotion-note'
@@ -21,7 +22,7 @@ beforeEach(async () => {
 afterEach(() => phone.finish())
 
 async function openHotPromo(releaseId = WORK) {
-  const page = openPageSetup(useHotPromo, { releaseId })
+  const page = openPageSetup(useHotPromo, { releaseId }, ({ attempt }) => drawEnd(attempt.lastPurchase))
   page.followApp()
   await pass(50)
   const pay = async (): Promise<void> => {
@@ -48,7 +49,7 @@ const ledTo = (): string => phone.opened.at(-1) ?? ''
 
 async function lookAt(id = ''): Promise<void> {
   const { close } = openPageSetup(useHotPromoOrder, { id })
-  await pass(50)
+  await pass(1100)
   close()
 }
 
@@ -116,7 +117,7 @@ describe.each([
     if (isRestarted) closePageSetups()
     phone.pose.wallet = 'pays'
     const second = isRestarted ? await openHotPromo() : first
-    if (!second.attempt.earlierId) await second.pay()
+    if (!second.attempt.lastPurchase) await second.pay()
     expect([await states(), (await payments()).filter(Boolean)]).toEqual([['paid'], [true]])
     expect(ledTo()).toContain(`hot-promo-order-detail?id=${(await readOrders())[0]?.orderId}`)
     // What was refused at its first try is over.
@@ -129,12 +130,13 @@ it('tells that the last order was paid, and sells what is chosen now', async () 
   await (await openHotPromo()).pay()
   closePageSetups()
   const page = await openHotPromo()
-  expect([page.message.value, page.canPay.value]).toEqual(['上次的助推订单已支付。', true])
+  expect([page.attempt.lastPurchase?.text, page.canPay.value]).toEqual(['上次的助推订单已支付。', true])
+  await pass(1000)
   await page.pay()
   expect([await states(), (await payments()).filter(Boolean).length]).toEqual([['paid', 'paid'], 2])
   await lookAt((await readOrders())[1]?.orderId)
   closePageSetups()
-  expect((await openHotPromo()).message.value).toBe('')
+  expect((await openHotPromo()).attempt.lastPurchase).toBeNull()
 })
 
 it.each(['submitted', 'provider_unavailable'])('pays for an order that was "%s" at first', async (unpaidPromotions) => {
@@ -159,7 +161,10 @@ it('buys nothing with a press that finds the last order paid meanwhile', async (
   await phone.call('/dev/payments', { paymentId: open?.paymentId, isPaid: true })
   phone.pose.wallet = 'pays'
   await page.pay()
-  expect([page.message.value, await states()]).toEqual(['上次的助推订单已支付。如仍需购买，请再次确认。', ['paid']])
+  expect([page.attempt.lastPurchase?.text, await states()]).toEqual([
+    '上次的助推订单已支付。如仍需购买，请再次确认。',
+    ['paid'],
+  ])
   await page.pay()
   expect(await states()).toEqual(['paid', 'paid'])
 })
@@ -168,7 +173,7 @@ it('never takes a paid order for gone because the server can’t ask its wallet'
   await (await openHotPromo()).pay()
   closePageSetups()
   await phone.fail({ ...refusal(`${ORDERS}/*/reconcile`, 404, 'unheard_of'), times: undefined })
-  expect((await openHotPromo()).message.value).toBe('上次的助推订单已支付。')
+  expect((await openHotPromo()).attempt.lastPurchase?.text).toBe('上次的助推订单已支付。')
 })
 
 it('puts the receipt in the place of the sale', async () => {

@@ -1,11 +1,13 @@
 import { newKey } from '@/api/send-once'
 import { randomBase36 } from '@/platform/random'
+import type { EndedPurchase } from '../payments/ended-purchase'
 import type { WalletProvider } from '../payments/payment-capability'
 import type { OrderPayment } from '../payments/order-payment'
 import type { FundsScope } from '../payments/payment-record'
 import { checkoutPromotionOrder } from './promotion-checkout'
 import {
   dropPromotionKey,
+  forgetPromotion,
   isPromotionOver,
   notePromotionOrder,
   readPromotionNote,
@@ -28,7 +30,7 @@ export interface PromotionWish {
 export type PromotionEnd =
   | { kind: 'paid'; orderId: string }
   /** An earlier one was paid, and its buyer reads so first. Nothing was begun. */
-  | { kind: 'paid-earlier'; orderId: string }
+  | { kind: 'paid-earlier'; ended: EndedPurchase }
   /** Nothing was begun. Another work or package can be chosen. */
   | { kind: 'refused' | 'price-changed'; orderId: string; message: string }
   /** An order may be there, or may be paid. The same wish goes on with it. */
@@ -50,6 +52,12 @@ const newOrder = (): PayableOrder => ({
   orderId: '',
 })
 
+const describePaid = (orderId: string): EndedPurchase => ({
+  orderId,
+  text: '上次的助推订单已支付。',
+  read: () => forgetPromotion(orderId),
+})
+
 /** The noted order comes first. Only one that is over, or another choice, makes room for a new key. */
 async function findOrder(offer: string, pack: PromotionPackage): Promise<PayableOrder | PromotionEnd> {
   const [key = '', notedOffer = '', orderId = ''] = readPromotionNote() ?? []
@@ -58,14 +66,14 @@ async function findOrder(offer: string, pack: PromotionPackage): Promise<Payable
   const { standing, amountMinor = pack.amountMinor } = await readPromotionStanding(orderId)
   // Another window may have gone on from it meanwhile.
   if (standing === 'unknown' || readPromotionNote()?.[2] !== orderId) return unclear(orderId)
-  if (standing === 'paid') return { kind: 'paid-earlier', orderId }
+  if (standing === 'paid') return { kind: 'paid-earlier', ended: describePaid(orderId) }
   return standing === 'open' && isSame && amountMinor === pack.amountMinor ? { key, orderId } : newOrder()
 }
 
-/** The noted order, if it was paid and its buyer hasn't been told. '' when there is nothing to tell. Never fails. */
-export async function findPaidPromotion(): Promise<string> {
-  const orderId = readPromotionNote()?.[2] ?? ''
-  return orderId && (await readPromotionStanding(orderId)).standing === 'paid' ? orderId : ''
+/** Never fails. */
+export async function findPaidPromotion(): Promise<EndedPurchase | null> {
+  const orderId = readPromotionNote()?.[2]
+  return orderId && (await readPromotionStanding(orderId)).standing === 'paid' ? describePaid(orderId) : null
 }
 
 /** Gives an order that can be paid now. */

@@ -38,7 +38,5 @@ const PAYABLE: readonly unknown[] = ['reserved', 'submitted', 'provider_unavaila
 /** Any other state is of a newer server: it may have been paid. */
 export const isPromotionPayable = (state: unknown): boolean => PAYABLE.includes(state)
 
-/** Call it when a page shows the order, and not before. */
-export function notePromotionShown(orderId: string, state: string): void {
-  if (!isPromotionPayable(state)) notes.clear(orderId)
-}
+/** Call it when somebody has read how the order ended, and not before. */
+export const forgetPromotion = notes.clear

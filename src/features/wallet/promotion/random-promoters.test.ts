@@ -1,12 +1,14 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { watch } from 'vue'
 import { parseQuery } from '@/lib/query'
 import { openPage, pressBack } from '@/platform/page-host'
 import { returnToApp } from '../../../../dev/posed-phone/cover-app'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
+import { drawEnd } from '../../../../tests/support/end-notice'
 import { awaitBuyer, linger, stayMs, visitAnyhow } from '../../../../tests/support/lingering-buyer'
 import { openPageSetup } from '../../../../tests/support/page-setup'
+import { readLine } from '../../../../tests/support/reader'
+import { slowAnswers } from '../../../../tests/support/slow-answers'
 import { refuseForGood, spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
 import { returnToOrders } from '../orders/order-pages'
@@ -48,12 +50,18 @@ interface Buyer {
 const isContent = ({ wishes, told }: Buyer): boolean => told.size >= wishes
 
 function showSale(query: Record<string, string>, chance: Chance, buyer: Buyer, mayChoose: () => boolean): WalkedPage {
-  const { result, ...page } = openPageSetup(() => {
-    const sale = useHotPromo()
-    const earlierId = () => sale.attempt.earlierId
-    watch(earlierId, (id) => void (id && buyer.told.add(id)), { flush: 'sync' })
-    return sale
-  }, query)
+  const { result, ...page } = openPageSetup(
+    () => {
+      const sale = useHotPromo()
+      readLine(
+        () => sale.attempt.lastPurchase?.orderId ?? '',
+        (id) => buyer.told.add(id),
+      )
+      return sale
+    },
+    query,
+    ({ attempt }) => drawEnd(attempt.lastPurchase),
+  )
   const { offers, attempt, canPay, canRetry, isLocked, errorMessage } = result
   const isBusy = () => offers.status === 'loading' || attempt.isPaying
   /** They are told to come back with one. */
@@ -95,7 +103,10 @@ function showSale(query: Record<string, string>, chance: Chance, buyer: Buyer, m
 function showOrder(query: Record<string, string>, { told }: Buyer): WalkedPage {
   const { result, ...page } = openPageSetup(() => {
     const shown = useHotPromoOrder()
-    watch(shown.order, (order) => void (order?.status === 'paid' && told.add(order.id)), { flush: 'sync' })
+    readLine(
+      () => (shown.order.value?.status === 'paid' ? shown.order.value.id : ''),
+      (id) => told.add(id),
+    )
     return shown
   }, query)
   const { order, load } = result
@@ -126,6 +137,7 @@ async function promoteAtRandom(seed: number) {
   const phone = await openBuyerPhone(OWN)
   await phone.call('/dev/finance', { funding: chance.pick(['alipay_sandbox', 'alipay_sandbox', 'sandbox']) })
 
+  const hurryAnswers = slowAnswers(chance)
   const readPayments = () => phone.readPaymentsFor('promotion_order')
   let openWallets: string[] = []
   let chosen = ''
@@ -181,7 +193,12 @@ async function promoteAtRandom(seed: number) {
     const unpaidPromotions = chance.pick(['reserved', 'submitted', 'provider_unavailable'])
     await phone.call('/dev/finance', { unpaidPromotions })
   }
-  const restart = async (): Promise<void> => walk.restart()
+  /** Some want to buy at once. */
+  async function restart(): Promise<void> {
+    walk.restart()
+    hurriedSteps = 5
+  }
+  let hurriedSteps = 0
   const changeWindow = async (): Promise<void> => walk.changeWindow()
 
   const deeds = [leave, lendPhone, payLater, restart, restart, changeWindow, changeProvider]
@@ -192,7 +209,8 @@ async function promoteAtRandom(seed: number) {
     if (chance.isIn(0.2)) await refuseForGood(phone, chance, REFUSED)
     const deed = chance.isIn(0.8) ? press : chance.pick(deeds)
     await deed?.()
-    await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
+    hurriedSteps -= 1
+    await pass(chance.pick(hurriedSteps > 0 ? [20, 500] : [20, 500, 3000, 100_000]) ?? 0)
     await awaitBuyer()
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
     isStuck ||= walk.top().isStuck?.() === true
@@ -233,6 +251,7 @@ async function promoteAtRandom(seed: number) {
   walk.restart()
   walk.close()
   await pass(100_000)
+  hurryAnswers()
   phone.close()
   return end
 }

@@ -5,11 +5,11 @@ import { requireConsumerSession } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
 import { safeIdOrNull } from '@/lib/safe-id'
 import { onHide, onShow, onUnload, openPage, redirectPage, usePage } from '@/platform/page-host'
+import { askAgain, type EndedPurchase } from '../payments/ended-purchase'
 import type { OrderPayment } from '../payments/order-payment'
 import type { WalletProvider } from '../payments/payment-capability'
 import { findPaymentObstacle } from '../payments/payment-methods'
 import { findPaidPromotion, promoteWork, UNCLEAR, type PromotionEnd } from './promote-work'
-import { notePromotionShown } from './promotion-note'
 import { createPromotionOffers } from './promotion-offers'
 import type { PromotionPackage } from './promotion-orders'
 
@@ -24,9 +24,7 @@ const newAttempt = () => ({
   orderId: '',
   /** It is paid, which its own page has still to tell. */
   isPaid: false,
-  /** An order that was paid before, and what its buyer reads of it. */
-  earlierId: '',
-  earlierText: '',
+  lastPurchase: null as EndedPurchase | null,
 })
 
 /** Somebody buys more viewers for one of their works. */
@@ -69,15 +67,8 @@ export function useHotPromo() {
   /** Whoever wants to buy hears first that the last one was paid. */
   async function lookBack(): Promise<void> {
     const isSameBuyer = captureSessionCurrency()
-    const orderId = await findPaidPromotion()
-    if (orderId && isSameBuyer() && !attempt.isPaying && orderId !== attempt.orderId)
-      tellEarlier(orderId, '上次的助推订单已支付。')
-  }
-  /** While the page is hidden the order stays noted, and the next look finds it again. */
-  function tellEarlier(earlierId: string, earlierText: string): void {
-    if (!isShown || !isInUse) return
-    Object.assign(attempt, { earlierId, earlierText })
-    notePromotionShown(earlierId, 'paid')
+    const ended = await findPaidPromotion()
+    if (ended && isSameBuyer() && !attempt.isPaying && ended.orderId !== attempt.orderId) attempt.lastPurchase = ended
   }
 
   async function pay(): Promise<void> {
@@ -88,13 +79,13 @@ export function useHotPromo() {
     }
     const isSameBuyer = captureSessionCurrency()
     const isActive = (): boolean => isInUse && isSameBuyer()
-    Object.assign(attempt, { isPaying: true, error: '', earlierId: '', earlierText: '' })
+    Object.assign(attempt, { isPaying: true, error: '', lastPurchase: null })
     const { orderId } = attempt
     const end = await buy(pack.value, isActive).catch(() => ({ kind: 'refused', orderId, message: UNCLEAR }) as const)
     if (!isActive()) return
     if (end.kind === 'paid-earlier') {
-      Object.assign(attempt, newAttempt())
-      return tellEarlier(end.orderId, '上次的助推订单已支付。如仍需购买，请再次确认。')
+      Object.assign(attempt, newAttempt(), { lastPurchase: askAgain(end.ended) })
+      return
     }
     Object.assign(attempt, {
       isPaying: false,
@@ -125,8 +116,8 @@ export function useHotPromo() {
 
   function choose(change: () => void): void {
     change()
-    const { earlierId, earlierText } = attempt
-    Object.assign(attempt, newAttempt(), { earlierId, earlierText })
+    const { lastPurchase } = attempt
+    Object.assign(attempt, newAttempt(), { lastPurchase })
   }
 
   /** Somebody else is signed in now, or nobody. */
@@ -180,7 +171,6 @@ export function useHotPromo() {
     canRetry: computed(() => isIncomplete() || attempt.isPriceChanged),
     message: computed(() => {
       if (state.status === 'loading') return ''
-      if (attempt.earlierText) return attempt.earlierText
       if (work.value) return ''
       return state.works.length > 0 ? '请选择一部已发布的视频。' : '请先发布一部视频，再为作品购买助推。'
     }),

@@ -5,7 +5,8 @@ import { onHide, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { orderIdFromQuery } from '../../payments/order-details'
 import { isPaymentOpen } from '../../payments/payment-wait'
 import { createWalletChoice } from '../../payments/wallet-choice'
-import { cancelProductionOrder } from '../../production/production-orders'
+import { PAID } from '../../production/production-checkout'
+import { cancelProductionOrder, PRODUCTION_SALE } from '../../production/production-orders'
 import { noteProductionTold } from '../../production/production-told'
 import { isProductionOrderCancelled } from '../../production/production-terms'
 import { findStoryProduction } from '../../production/story-production'
@@ -51,6 +52,8 @@ export function useProductionOrder() {
     read: () => (isViewOnly ? loadOrderDetail('production', orderId) : readProductionDetail(orderId)),
     texts: { gone: '这笔订单已不可访问。', failed: UNREADABLE },
     changed,
+    end: { isTold: ({ production }) => !production.canCancelPending, read: ({ id }) => void noteProductionTold(id) },
+    sale: { route: PRODUCTION_SALE, isPaid: ({ production }) => PAID.includes(production.state) },
     isPaying: () => step.value === 'pay',
   })
   const { order } = page
@@ -71,7 +74,6 @@ export function useProductionOrder() {
     if (!next || next.production.canCancelPending) return
     // What was said of its payment is over.
     actionMessage.value = ''
-    void noteProductionTold(next.id)
   }
 
   async function settleCancelling(read: ProductionOrderDetail): Promise<void> {

@@ -4,6 +4,8 @@ import { goBackOr, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { useOrderPage, type OrderReply } from '../use-order-page'
 import { fetchPaymentCapability } from '../../payments/payment-route'
 import { fetchPaymentStatus } from '../../payments/payment-status'
+import { PAID } from '../../production/production-checkout'
+import { PRODUCTION_SALE } from '../../production/production-orders'
 import { noteProductionTold } from '../../production/production-told'
 import { readProductionStatus } from './read-production'
 import { describeProductionOutcome, type ProductionOutcome } from './production-outcome-view'
@@ -27,7 +29,11 @@ export function useProductionOutcome() {
     read: () => readOutcome(orderId),
     // The view has words of its own.
     texts: { gone: 'unreadable', failed: 'unreadable' },
-    changed: (shown) => shown && TOLD_HERE.includes(shown.order.state) && void noteProductionTold(shown.order.orderId),
+    end: {
+      isTold: (shown) => TOLD_HERE.includes(shown.order.state),
+      read: (shown) => void noteProductionTold(shown.order.orderId),
+    },
+    sale: { route: PRODUCTION_SALE, isPaid: (shown) => PAID.includes(shown.order.state) },
   })
   const view = computed(() => describeProductionOutcome(orderId, order.value))
 

@@ -109,11 +109,20 @@ it('says why an order can’t be shown', async () => {
   await pass()
   expect([message.value, order.value?.state]).toEqual(['', 'refunding'])
   for (const path of [RECONCILE, '/api/v1/promo-sponsorships/*']) {
-    await phone.fail({ path, does: 'refuse', status: 404, times: 1 })
+    await phone.fail({ path, does: 'refuse', status: 404 })
   }
   check()
   await pass()
   expect([message.value, order.value]).toEqual(['这笔赞助订单已不可访问。', null])
+})
+
+it('keeps an order of whose payment the server knows nothing', async () => {
+  const { resume, message, order, actionMessage } = await openOrder('sponsorship-pending')
+  await phone.fail({ path: RECONCILE, does: 'refuse', status: 404, times: 1 })
+  resume()
+  await pass()
+  expect([message.value, order.value?.state]).toEqual(['', 'pending'])
+  expect(actionMessage.value).toBe('暂时无法确认订单状态，请稍后查询。')
 })
 
 it('opens no wallet that was closed meanwhile', async () => {

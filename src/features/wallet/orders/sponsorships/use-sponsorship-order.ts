@@ -105,11 +105,12 @@ export function useSponsorshipOrder() {
       else if (!isResuming) actionMessage.value = sponsorshipCheckAnswer(next.order)
     } catch (error) {
       if (!isCurrent()) return
-      if (isOrderAccessLost(error)) page.lose()
-      else {
-        actionMessage.value = '暂时无法确认订单状态，请稍后查询。'
-        isUnclear.value = true
-      }
+      updating.value = null
+      // It may be about the payment: only the order says whether it is gone.
+      if (isOrderAccessLost(error)) await page.load({ isForced: true })
+      if (!isCurrent() || !shown.value) return
+      actionMessage.value = '暂时无法确认订单状态，请稍后查询。'
+      isUnclear.value = true
     }
     updating.value = null
   }

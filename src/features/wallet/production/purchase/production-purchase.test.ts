@@ -82,10 +82,10 @@ it('sells a story once, whether or not its buyer has read what became of their o
   closePageSetups()
   await pass(70_000)
   openPageSetup(useProductionOutcome, { orderId })
-  await pass(100)
+  await pass(1100)
   expect((await openPurchase()).view()).toMatchObject({ orderId, pendingOrder: true, canPay: false })
   openPageSetup(useProductionOrder, { id: orderId })
-  await pass(100)
+  await pass(1100)
   const page = await openPurchase()
   const message = '这部故事的视频已接单，可以在订单中查看进度。'
   expect([notes(), page.view()]).toMatchObject([
@@ -105,7 +105,7 @@ it('asks the orders again before a page that was left open sells anything', asyn
   const other = await openPurchase()
   await other.buy()
   openPageSetup(useProductionOutcome, { orderId: (await phone.readBooks()).productions[0]?.orderId ?? '' })
-  await pass(100)
+  await pass(1100)
   await page.buy()
   expect([page.view().filming, await readStates()]).toEqual([true, ['paid']])
 })
@@ -113,7 +113,7 @@ it('asks the orders again before a page that was left open sells anything', asyn
 it('asks before it sells a story that an order without a name may stand for', async () => {
   await (await openPurchase()).buy()
   openPageSetup(useProductionOutcome, { orderId: (await phone.readBooks()).productions[0]?.orderId ?? '' })
-  await pass(100)
+  await pass(1100)
   closePageSetups()
   listFilm({ orderId: 'old', state: 'paid' })
   const page = await openPurchase()
@@ -134,7 +134,7 @@ it('forgets what was written down as soon as its buyer reads that it is paid', a
   await (await openPurchase()).buy()
   expect(notes()).toHaveLength(1)
   openPageSetup(useProductionOutcome, { orderId: (await phone.readBooks()).productions[0]?.orderId ?? '' })
-  await pass(100)
+  await pass(1100)
   expect(notes()).toEqual([])
 })
 
@@ -195,7 +195,7 @@ it('sells anew once the order that it holds was cancelled on another page', asyn
   const orderId = (await phone.readBooks()).productions[0]?.orderId ?? ''
   await phone.call(`${ORDERS}/${orderId}/cancel`, { reason: 'buyer_cancelled', expectedState: 'awaiting_payment' })
   openPageSetup(useProductionOutcome, { orderId })
-  await pass(100)
+  await pass(1100)
   page.show()
   await pass(1000)
   expect(page.view()).toMatchObject({ orderId: '', selectionLocked: false, canPay: true })
