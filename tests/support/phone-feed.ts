@@ -5,6 +5,7 @@ import { reconcileDuplicateReleaseItems } from '@/features/consume/content/recon
 import { createFeedReader } from '@/features/consume/home/feed/feed-reader'
 import type { FeedFetchResult } from '@/features/consume/home/feed/fetch-feed'
 import type { HomePlaybackOptions } from '@/features/consume/playback/home/home-playback-types'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import type { Chance } from './chance'
 import { openHomeFeed, sampleAd, sampleEntry, samplePreview } from './home-feed'
 
@@ -47,7 +48,7 @@ export function openPhoneFeed(chance: Chance) {
   function offerPreview(name: string): PlaybackDescriptor {
     addressCount += 1
     endsAtMs.set(`${name}-${addressCount}`, Date.now() + lifetimeMs)
-    const preview = samplePreview(name, addressCount, lifetimeMs + (hasWatchGrants ? SERVER_AHEAD_MS : 0))
+    const preview = samplePreview(name, addressCount, lifetimeMs + SERVER_AHEAD_MS)
     const watchGrant = { token: `grant-${addressCount}`, issuedAtMs: serverTime() }
     return { ...preview, generation: generations.get(name) ?? 1, ...(hasWatchGrants && { watchGrant }) }
   }
@@ -70,9 +71,9 @@ export function openPhoneFeed(chance: Chance) {
     return asked === 'broken' ? failure('server_error', 500) : undefined
   }
 
+  noteServerTime(serverTime(), monotonicNowMs())
   const reader = createFeedReader({
     captureScope: () => () => true,
-    watchTime: serverTime,
     cursorForItem: () => null,
     async fetch() {
       const refusal = await ask()
@@ -102,7 +103,6 @@ export function openPhoneFeed(chance: Chance) {
       refreshDescriptor: reader.renew,
       resolveDescriptor: (item) => reader.read(item),
       renewWatchDescriptor,
-      watchTime: serverTime,
       onPreviewEnded: (snapshot) => endPreview?.(snapshot),
     },
     supplyVideo,

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { serverNowMs } from '@/platform/clock'
 import { createUuid } from '@/platform/random'
 import { readAccessTokenClaims } from './access-token-claims'
 
@@ -32,5 +33,5 @@ export function clearedMarker(ownerId: string): CookieSessionMarker {
 export function isTokenOf(marker: CookieSessionMarker, token: string | undefined): boolean {
   const claims = readAccessTokenClaims(token)
   if (!claims || marker.state !== 'active') return false
-  return claims.sub === marker.ownerId && claims.sid === marker.sessionId && claims.exp * 1000 > Date.now()
+  return claims.sub === marker.ownerId && claims.sid === marker.sessionId && claims.exp * 1000 > serverNowMs()
 }

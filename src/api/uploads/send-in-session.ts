@@ -1,4 +1,5 @@
 import { getConsumerApiClient, getConsumerSession } from '../consumer-auth'
+import { renewEndingToken } from '../renew-ending-token'
 import { joinApiUrl } from '../send-request'
 import { apiBaseUrl } from '../service-runtime'
 import { guardedUploadFile, type GuardedUpload } from './guarded-transfer'
@@ -38,7 +39,7 @@ export async function sendInSession<Answer extends { status: number }>(
     return send({ Authorization: `Bearer ${session.getAccessToken()}` })
   }
 
-  if (Date.parse(session.getAccessExpiresAt() ?? '') <= Date.now()) await renew()
+  await renewEndingToken()
   const answer = await sendOnce()
   if (answer.status !== 401) return answer
   await renew()

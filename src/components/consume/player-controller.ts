@@ -1,4 +1,5 @@
 import { createListeners } from '@/lib/listeners'
+import { monotonicNowMs } from '@/platform/clock'
 import { CONTROLLABLE_STATES, SEEKABLE_STATES } from './player-states'
 import type {
   PlayerAdapter,
@@ -54,7 +55,7 @@ export class PlayerController {
   #snapshot: PlayerSnapshot = Object.freeze({ ...UNBOUND, generation: 0, progressSequence: 0 })
 
   constructor(adapter: PlayerAdapter, options: PlayerControllerOptions = {}) {
-    const { now = Date.now, progressThrottleMs = PROGRESS_THROTTLE_MS } = options
+    const { now = monotonicNowMs, progressThrottleMs = PROGRESS_THROTTLE_MS } = options
     this.#adapter = adapter
     this.#progress = createProgressThrottle(progressThrottleMs, now, () => this.#notify())
     this.#unsubscribe = adapter.subscribe((event) => this.#receive(event))

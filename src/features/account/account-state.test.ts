@@ -34,15 +34,6 @@ it('leads back once to the page that wanted a sign-in', () => {
   expect(account.consumeRedirectOnce()).toBeNull()
 })
 
-it('makes a phone wait for its next code, however its number is written', () => {
-  const account = createAccountState()
-  account.startSmsCooldown('138 0013-8000', 1000, 60)
-  expect(account.getSmsCooldownRemaining('13800138000', 60_999)).toBe(1)
-  expect(account.getSmsCooldownRemaining('13800138000', 61_000)).toBe(0)
-  account.startSmsCooldown('phone', 1000, 60)
-  expect(account.getSmsCooldownRemaining('', 1000)).toBe(0)
-})
-
 it('revokes only the other device of the same account', () => {
   const account = createAccountState()
   account.login('ana')

@@ -1,6 +1,5 @@
 import { createListeners } from '@/lib/listeners'
 import { createDeviceSessionLedger } from './device-session-ledger'
-import { createSmsCooldowns } from './sms-cooldowns'
 
 /** "expired" is signed out because the session ended by itself; "guest" is signed out by choice, or never signed in. */
 export type AccountMode = 'guest' | 'authenticated' | 'expired'
@@ -18,7 +17,6 @@ export function createAccountState() {
   let redirect: string | null = null
   const listeners = createListeners()
   const devices = createDeviceSessionLedger()
-  const cooldowns = createSmsCooldowns()
 
   function change(nextMode: AccountMode, nextAccountId: string | null): void {
     mode = nextMode
@@ -54,8 +52,6 @@ export function createAccountState() {
       return address
     },
 
-    startSmsCooldown: cooldowns.start,
-    getSmsCooldownRemaining: cooldowns.remainingSeconds,
     assertAccountOwnsSession: devices.assertAccountOwnsSession,
     revokeDeviceForAccount: devices.revokeDeviceForAccount,
   }

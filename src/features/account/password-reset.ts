@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { clearAccountClosureRecovery, getConsumerApiClient } from '@/api/consumer-auth'
+import { serverNowMs } from '@/platform/clock'
 import { accountFailure, type AccountFailure, type AccountResult } from './account-result'
 import { checkCode, checkCooldown, checkNewPassword, checkPhone, phoneE164Of, weakPassword } from './credential-rules'
 import { forgetResetToken, readResetToken, writeResetToken } from './reset-token'
@@ -105,7 +106,7 @@ export async function sendCurrentPasswordResetCode(): Promise<AccountResult<SmsC
     const path = '/api/v1/auth/password/reset/current-challenge'
     const { data } = await getConsumerApiClient().request(path, { method: 'POST' })
     const challenge = decodeCurrentChallenge(data)
-    smsWaits.passwordEndMs = Date.now() + challenge.cooldownSeconds * 1000
+    smsWaits.passwordEndMs = serverNowMs() + challenge.cooldownSeconds * 1000
     return { ok: true, data: challenge }
   } catch (error) {
     return mapSmsChallengeFailure(error)

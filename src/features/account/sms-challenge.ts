@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { apiErrorCodeOf } from '@/api/api-client-error'
 import { consumerLaneClients, type SignInHandle } from '@/api/consumer-auth'
 import { decode, decodeOrNull } from '@/lib/decode'
+import { serverNowMs } from '@/platform/clock'
 import { readDeviceIdentity } from '@/platform/device-identity'
 import { createUuid } from '@/platform/random'
 import { steadyWindowStorage } from '@/platform/steady-storage'
@@ -32,7 +33,7 @@ type SentSmsCode = v.InferOutput<typeof sentSmsCodeSchema>
 /** A phone's browser loads the page again that was left for the message, so the note outlives the page. */
 function readNote(): SentSmsCode | null {
   const sent = decodeOrNull(sentSmsCodeSchema, steadyWindowStorage.get(NOTE))
-  return sent && sent.endsAtMs > Date.now() ? sent : null
+  return sent && sent.endsAtMs > serverNowMs() ? sent : null
 }
 
 /** The message that is on its way or has come, as long as its code can serve. */
@@ -64,8 +65,8 @@ export async function sendSmsCode(phone: string, purpose: SmsPurpose): Promise<A
   try {
     const handle = purpose === 'phone_change' ? consumerLaneClients.capture() : await captureSignInService(phone)
     const data = decode(smsChallengeSchema, await requestChallenge(handle, phone, purpose))
-    smsWaits.byPhone.start(phone, Date.now(), data.cooldownSeconds)
-    const nextAtMs = Date.now() + data.cooldownSeconds * 1000
+    smsWaits.byPhone.start(phone, data.cooldownSeconds)
+    const nextAtMs = serverNowMs() + data.cooldownSeconds * 1000
     const endsAtMs = Math.max(nextAtMs, Date.parse(data.expiresAt) || 0)
     steadyWindowStorage.set(NOTE, { phone, purpose, challengeId: data.challengeId, nextAtMs, endsAtMs })
     return { ok: true, data }

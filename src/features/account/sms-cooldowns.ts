@@ -1,29 +1,29 @@
+import { serverNowMs } from '@/platform/clock'
+
 /** Phone numbers are compared by their digits, however they were typed. */
 export function normalizePhone(phone: string): string {
   return phone.replace(/[^0-9]/g, '')
 }
 
-/** Whole seconds until a moment; 0 once it has come. */
-export function secondsUntil(endTimeMs: number, nowMs = Date.now()): number {
-  return Math.max(0, Math.ceil((endTimeMs - nowMs) / 1000))
+/** Whole seconds until a moment of the server's time; 0 once it has come. */
+export function secondsUntil(endTimeMs: number): number {
+  return Math.max(0, Math.ceil((endTimeMs - serverNowMs()) / 1000))
 }
 
 export interface SmsCooldowns {
-  start(phone: string, startMs?: number, seconds?: number): void
+  start(phone: string, seconds: number): void
   /** Whole seconds until the phone may ask for a code again; 0 when it may now. */
-  remainingSeconds(phone: string, nowMs?: number): number
+  remainingSeconds(phone: string): number
 }
 
 export function createSmsCooldowns(): SmsCooldowns {
   const endTimes = new Map<string, number>()
   return {
-    start(phone, startMs = Date.now(), seconds = 60) {
+    start(phone, seconds) {
       const digits = normalizePhone(phone)
-      if (digits) endTimes.set(digits, startMs + seconds * 1000)
+      if (digits) endTimes.set(digits, serverNowMs() + seconds * 1000)
     },
-    remainingSeconds(phone, nowMs = Date.now()) {
-      return secondsUntil(endTimes.get(normalizePhone(phone)) ?? 0, nowMs)
-    },
+    remainingSeconds: (phone) => secondsUntil(endTimes.get(normalizePhone(phone)) ?? 0),
   }
 }
 

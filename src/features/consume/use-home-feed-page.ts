@@ -61,7 +61,6 @@ export function useHomeFeedPage(setup: HomeFeedPageSetup = {}) {
 
   const reader = createFeedReader({
     captureScope: () => captureFeedScope().isCurrent,
-    watchTime: rewardClock.serverTimeMs,
     cursorForItem: (item) => paging.cursorForItem(item),
     fetch: fetchPage,
     onUpdate: (rows) => presentation.takeRows(rows),
@@ -88,7 +87,6 @@ export function useHomeFeedPage(setup: HomeFeedPageSetup = {}) {
     refreshDescriptor: reader.renew,
     resolveDescriptor: (item) => reader.read(item),
     renewWatchDescriptor: (item) => renewWatchDescriptor(reader, item),
-    watchTime: rewardClock.serverTimeMs,
     circular: isCircular,
     onPreviewEnded: (snapshot) => fullPlayer.onPreviewEnded(snapshot),
   })

@@ -16,13 +16,7 @@ import { createPreloadBudget } from './playback/home/preload-budget'
 import type { PlaybackNetwork } from './playback/playback-eligibility'
 import { nextPreloadGeneration } from './playback/preload-generation'
 
-type PassedOn =
-  | 'host'
-  | 'refreshDescriptor'
-  | 'renewWatchDescriptor'
-  | 'watchTime'
-  | 'resolveDescriptor'
-  | 'onPreviewEnded'
+type PassedOn = 'host' | 'refreshDescriptor' | 'renewWatchDescriptor' | 'resolveDescriptor' | 'onPreviewEnded'
 
 export interface HomePlaybackFacadeOptions extends Pick<HomePlaybackOptions, PassedOn> {
   analytics?: HomeAnalyticsSession
@@ -79,7 +73,6 @@ export function useHomePlayback(options: HomePlaybackFacadeOptions) {
     adapter,
     refreshDescriptor: options.refreshDescriptor,
     renewWatchDescriptor: options.renewWatchDescriptor,
-    watchTime: options.watchTime,
     resolveDescriptor: options.resolveDescriptor,
     onPreviewEnded: options.onPreviewEnded,
     preloadPolicy: PRELOAD_POLICY_ENABLED ? 'resource-window' : 'off',

@@ -70,11 +70,15 @@ it('starts with the built-in documents when a stored one was altered', async () 
   expect(openStore().snapshot().source).toBe('bundled')
 })
 
-it.each([
-  ['before the built-in documents are in force', { now: () => Date.parse('2020-01-01T00:00:00Z') }],
-  ['with texts over plain http', { manifestUrl: 'http://texts.example/manifest.json', now }],
-])('has nothing to show %s', (_name, options) => {
-  expect(() => createLegalDocumentStore(options)).toThrow(/^invalid_/)
+it('has nothing to show with texts over plain http', () => {
+  expect(() => createLegalDocumentStore({ manifestUrl: 'http://texts.example/manifest.json', now })).toThrow(
+    /^invalid_/,
+  )
+})
+
+it('shows the built-in documents, whatever the phone takes for the time', () => {
+  const options = { manifestUrl: `${FOLDER}manifest.json`, now: () => Date.parse('2020-01-01T00:00:00Z') }
+  expect(createLegalDocumentStore(options).snapshot().source).toBe('bundled')
 })
 
 function alterOneCharacter(name: string): void {

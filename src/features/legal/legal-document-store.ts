@@ -2,6 +2,7 @@ import { CONSUMER_PROTOCOL_VERSION } from '@/features/account/sign-in-service'
 import { readBuildSetting } from '@/lib/build-settings'
 import { createListeners } from '@/lib/listeners'
 import { isObjectRecord } from '@/lib/object-record'
+import { serverNowMs } from '@/platform/clock'
 import { storage } from '@/platform/storage'
 import { BUILTIN_LEGAL_DOCUMENTS, BUILTIN_LEGAL_MANIFEST } from './builtin-documents'
 import { fetchLegalJson } from './fetch-legal-json'
@@ -20,14 +21,13 @@ export interface LegalStoreOptions {
 export type LegalDocumentStore = ReturnType<typeof createLegalDocumentStore>
 
 /**
- * Holds the documents that are in force: the last ones that were fetched, else those built into the app. Throws when
- * neither hold, as on a phone whose clock stands before the day on which the built-in ones came into force.
+ * Holds the documents that are in force: the last ones that were fetched, else those built into the app.
  */
 export function createLegalDocumentStore(options: LegalStoreOptions = {}) {
-  const { manifestUrl = readBuildSetting('LUMO_LEGAL_MANIFEST_URL'), now = Date.now } = options
+  const { manifestUrl = readBuildSetting('LUMO_LEGAL_MANIFEST_URL'), now = serverNowMs } = options
   if (!MANIFEST_URL.test(manifestUrl)) throw new Error('invalid_legal_manifest_url')
   const folder = manifestUrl.slice(0, manifestUrl.lastIndexOf('/') + 1)
-  let snapshot = readCachedSet(now()) ?? readBuiltinSet(now())
+  let snapshot = readCachedSet() ?? readBuiltinSet()
   let refreshing: Promise<LegalSnapshot> | undefined
   const listeners = createListeners<[snapshot: LegalSnapshot]>()
 
@@ -76,19 +76,22 @@ export function createLegalDocumentStore(options: LegalStoreOptions = {}) {
   }
 }
 
-function readCachedSet(now: number): LegalSnapshot | null {
+/** What was in force once still is, whatever this phone's clock says. */
+const ALWAYS = Infinity
+
+function readCachedSet(): LegalSnapshot | null {
   try {
     const cached = storage.get(LEGAL_CACHE_KEY)
-    return isObjectRecord(cached) ? verifyLegalSnapshot(cached.manifest, cached.documents, 'cache', now) : null
+    return isObjectRecord(cached) ? verifyLegalSnapshot(cached.manifest, cached.documents, 'cache', ALWAYS) : null
   } catch {
     return null
   }
 }
 
-function readBuiltinSet(now: number): LegalSnapshot {
+function readBuiltinSet(): LegalSnapshot {
   const consent = { version: CONSUMER_PROTOCOL_VERSION, requiresConfirmation: false }
   const manifest = { ...BUILTIN_LEGAL_MANIFEST, consent }
-  const snapshot = verifyLegalSnapshot(manifest, BUILTIN_LEGAL_DOCUMENTS, 'bundled', now)
+  const snapshot = verifyLegalSnapshot(manifest, BUILTIN_LEGAL_DOCUMENTS, 'bundled', ALWAYS)
   if (!snapshot) throw new Error('invalid_bundled_legal_documents')
   return snapshot
 }

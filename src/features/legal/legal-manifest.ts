@@ -80,7 +80,7 @@ export function parseLegalManifest(value: unknown): LegalManifest | null {
 }
 
 /** Refuses a set of which a part is not in force yet. */
-export function parseRemoteLegalManifest(value: unknown, now = Date.now()): FullLegalManifest | null {
+export function parseRemoteLegalManifest(value: unknown, now: number): FullLegalManifest | null {
   const result = v.safeParse(fullManifestSchema, value)
   if (!result.success) return null
   const isInForce = result.output.documents.every(({ approval }) => Date.parse(approval.effectiveAt) <= now)

@@ -1,3 +1,4 @@
+import { monotonicNowMs } from '../clock'
 import { createNativeAudioRecorder, RECORDING_BUSY_MESSAGE, type NativeAudioRecorder } from './native-audio-recorder'
 
 export interface RecorderSettings {
@@ -64,7 +65,7 @@ export function createRecorderManager(create: () => NativeAudioRecorder = create
   function finish(recording: Recording, tempFilePath: string): void {
     if (recording !== current) return
     drop(recording)
-    onStop?.({ tempFilePath, duration: Math.max(0, Date.now() - recording.startedAt) })
+    onStop?.({ tempFilePath, duration: monotonicNowMs() - recording.startedAt })
   }
 
   function start({ format, sampleRate, duration }: RecorderSettings): void {
@@ -73,7 +74,7 @@ export function createRecorderManager(create: () => NativeAudioRecorder = create
     if (current) drop(current)
     let recording: Recording
     try {
-      recording = { recorder: create(), startedAt: Date.now(), isStopping: false }
+      recording = { recorder: create(), startedAt: monotonicNowMs(), isStopping: false }
     } catch (error) {
       return onError?.(error)
     }

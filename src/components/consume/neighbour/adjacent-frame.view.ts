@@ -1,3 +1,4 @@
+import { serverNowMs } from '@/platform/clock'
 import type { ViewContext, ViewModule } from '@/platform/view-link'
 import { createLocalOpening } from './local-opening.view'
 import { neighborDecodeQueueOf } from './neighbor-video-pool.view'
@@ -54,7 +55,7 @@ export function adjacentFrameView({ page }: ViewContext<object>): ViewModule<{ f
   function bind(binding: FrameBinding): void {
     const { task, warm, selected, allowLocalDecode } = binding
     const latest = task ?? current?.task
-    const isValid = latest !== undefined && frameExpiryOf(latest) > Date.now()
+    const isValid = latest !== undefined && frameExpiryOf(latest) > serverNowMs()
     if (current && isValid && isKept(current, binding)) {
       if (task && frameExpiryOf(task) > frameExpiryOf(current.task)) {
         current.task = task
@@ -69,7 +70,7 @@ export function adjacentFrameView({ page }: ViewContext<object>): ViewModule<{ f
     current?.frame.release()
     current = undefined
     const host = page.find(binding.hostId)
-    if (!task || !isValid || !host || task.expiresAtMs <= Date.now() || !isEnvironmentGood()) return
+    if (!task || !isValid || !host || task.expiresAtMs <= serverNowMs() || !isEnvironmentGood()) return
     const frame = show(binding, task, host)
     // A prepared video can be painted at once, an old one given up at once.
     if (frame) current = { task, isWarm: warm, frame }
@@ -129,7 +130,7 @@ export function adjacentFrameView({ page }: ViewContext<object>): ViewModule<{ f
 
     function expireWith(latest: FrameTask): void {
       clearTimeout(expiry)
-      expiry = setTimeout(release, Math.min(frameExpiryOf(latest) - Date.now(), LONGEST_TIMER_MS))
+      expiry = setTimeout(release, Math.min(frameExpiryOf(latest) - serverNowMs(), LONGEST_TIMER_MS))
     }
 
     function search(): void {

@@ -1,3 +1,4 @@
+import { serverNowMs } from '@/platform/clock'
 import type { PageScope } from '@/platform/view-link'
 import { createDecodeQueue, type DecodeQueue } from './decode-queue'
 import { recordNextVideoEvent, type RecordNextVideoEvent } from './next-video-events.view'
@@ -65,7 +66,7 @@ export function createNeighborVideoPool(
     const key = keyOf(task)
     if (key === preparedKey) return true
     const root = page.find(task.targetRootId)
-    const isGoodMoment = page.visible() && !isForegroundPaused() && task.expiresAtMs > Date.now() + EXPIRY_MARGIN_MS
+    const isGoodMoment = page.visible() && !isForegroundPaused() && task.expiresAtMs > serverNowMs() + EXPIRY_MARGIN_MS
     if (!root?.isConnected || !isGoodMoment) return false
     cancelPrepared('replaced')
     mayPark = true
@@ -73,7 +74,7 @@ export function createNeighborVideoPool(
       parked.checkRewound()
       return true
     }
-    const holdMs = (parked?.holdUntilMs ?? 0) - Date.now()
+    const holdMs = (parked?.holdUntilMs ?? 0) - serverNowMs()
     if (holdMs > 0) {
       holdTimer = setTimeout(() => prepare(task, selectedFeedItemId), holdMs)
       return true
@@ -230,7 +231,7 @@ const surfaceOf = ({ mediaId, generation, sourceUrl }: NextVideoTask): Foregroun
 })
 
 function fits({ task }: PooledVideo, surface: ForegroundSurface, feedItemId: string): boolean {
-  if (task.feedItemId !== feedItemId || Date.now() >= task.expiresAtMs) return false
+  if (task.feedItemId !== feedItemId || serverNowMs() >= task.expiresAtMs) return false
   const isSameVersion = Number.isSafeInteger(surface.mediaGeneration) && surface.mediaGeneration === task.generation
   return isSameVersion && task.mediaId === surface.mediaId && task.sourceUrl === surface.sourceUrl
 }

@@ -1,3 +1,4 @@
+import { serverNowMs } from '@/platform/clock'
 import type { NextVideoTask } from './next-video-task'
 import { markOpening } from './opening-mark'
 import { REWIND_THRESHOLD_SECONDS, standsAtStart, START_TOLERANCE_SECONDS, type PooledVideo } from './pooled-video'
@@ -26,7 +27,7 @@ export interface ParkedVideo extends PooledVideo {
 /** Whether the video is worth keeping for somebody who swipes back. */
 export function canPark(video: HTMLVideoElement, { root, task }: ForegroundDeparture): boolean {
   if (!root.isConnected || video.error || !Number.isSafeInteger(task.generation)) return false
-  if (!(task.expiresAtMs > Date.now() + EXPIRY_MARGIN_MS) || video.readyState < HAVE_CURRENT_DATA) return false
+  if (!(task.expiresAtMs > serverNowMs() + EXPIRY_MARGIN_MS) || video.readyState < HAVE_CURRENT_DATA) return false
   const { buffered } = video
   if (buffered.length === 0) return false
   return buffered.start(0) <= START_TOLERANCE_SECONDS && buffered.end(0) > LEAST_BUFFERED_SECONDS
@@ -38,10 +39,10 @@ export function parkVideo(
   resource: number,
   onExpired: () => void,
 ): ParkedVideo {
-  const expiresAtMs = Math.min(Date.now() + LIFETIME_MS, task.expiresAtMs)
+  const expiresAtMs = Math.min(serverNowMs() + LIFETIME_MS, task.expiresAtMs)
   const parkedTask = { ...task, expiresAtMs }
-  const lifetime = setTimeout(onExpired, expiresAtMs - Date.now())
-  const holdUntilMs = Date.now() + HOLD_MS
+  const lifetime = setTimeout(onExpired, expiresAtMs - serverNowMs())
+  const holdUntilMs = serverNowMs() + HOLD_MS
 
   function checkRewound(): void {
     if (standsAtStart(video)) markOpening(video, parkedTask, root)

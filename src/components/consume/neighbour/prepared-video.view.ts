@@ -1,3 +1,4 @@
+import { serverNowMs } from '@/platform/clock'
 import { setVideoSource } from '@/platform/video-source'
 import type { DecodeQueue } from './decode-queue'
 import type { NextVideoTask } from './next-video-task'
@@ -50,7 +51,7 @@ export function prepareVideo(options: PreparationOptions): PooledVideo {
   }
   root.append(video)
   const watch = setInterval(() => {
-    if (!options.isEnvironmentGood() || !root.isConnected || Date.now() >= task.expiresAtMs) onFailed('environment')
+    if (!options.isEnvironmentGood() || !root.isConnected || serverNowMs() >= task.expiresAtMs) onFailed('environment')
   }, ENVIRONMENT_CHECK_MS)
   const releaseDecode = options.queue.acquire(startDecoding)
 

@@ -1,7 +1,7 @@
 import { goUp, openPage, topPage, usePage } from '@/platform/page-host'
 import { verifyResetCode } from '../password-reset'
 import { holdResetToken } from '../reset-token'
-import { requestSmsCode } from '../sign-in/sms-countdown'
+import { sendSmsCode } from '../sms-challenge'
 import { usePhoneChallenge } from '../sign-in/use-phone-challenge'
 
 const LOGIN = '/pages/auth/login'
@@ -21,7 +21,7 @@ export function usePasswordRecovery() {
     form,
     countdown,
     setPhone,
-    sendCode: () => sendCode(() => requestSmsCode(form.phone, 'reset')),
+    sendCode: () => sendCode(() => sendSmsCode(form.phone, 'reset')),
     submit: () => submit(goOn),
     back: () => goUp(LOGIN),
     signIn: () => openPage(LOGIN),

@@ -1,8 +1,5 @@
 import { onScopeDispose, ref } from 'vue'
-import type { AccountResult } from '../account-result'
-import { getAccountState } from '../account-state'
-import type { SmsChallengeIssue } from '../sign-in-decode'
-import { getSmsCooldownRemaining, sendSmsCode, type SmsPurpose } from '../sms-challenge'
+import { serverNowMs } from '@/platform/clock'
 import { secondsUntil } from '../sms-cooldowns'
 
 const DEFAULT_SECONDS = 60
@@ -20,7 +17,7 @@ export function useSmsCountdown(defaultSeconds = DEFAULT_SECONDS) {
   function syncCountdown(seconds: number): void {
     clearTimer()
     countdown.value = Math.max(0, seconds)
-    endTimeMs = Date.now() + countdown.value * 1000
+    endTimeMs = serverNowMs() + countdown.value * 1000
     if (countdown.value > 0) timer = setInterval(tick, 1000)
   }
 
@@ -39,15 +36,4 @@ export function useSmsCountdown(defaultSeconds = DEFAULT_SECONDS) {
 
   onScopeDispose(clearTimer)
   return { countdown, startCountdown, syncCountdown, clearTimer }
-}
-
-export async function requestSmsCode(phone: string, purpose: SmsPurpose): Promise<AccountResult<SmsChallengeIssue>> {
-  const result = await sendSmsCode(phone, purpose)
-  if (result.ok) getAccountState().startSmsCooldown(phone, Date.now(), result.data.cooldownSeconds)
-  return result
-}
-
-/** Whole seconds until this phone may ask for a code again. */
-export function smsCooldownRemainingFor(phone: string): number {
-  return Math.max(getAccountState().getSmsCooldownRemaining(phone), getSmsCooldownRemaining(phone))
 }

@@ -1,5 +1,5 @@
 import { reactive, toRefs } from 'vue'
-import { smsCooldownRemainingFor } from './sms-countdown'
+import { getSmsCooldownRemaining } from '../sms-challenge'
 import { useSmsChallenge } from './use-sms-challenge'
 
 /** A form that also asks for the phone that the code is sent to. */
@@ -10,7 +10,7 @@ export function usePhoneChallenge() {
   function setPhone(phone: string): void {
     form.phone = phone
     challenge.clearError()
-    const left = smsCooldownRemainingFor(phone)
+    const left = getSmsCooldownRemaining(phone)
     if (left > 0) challenge.syncCountdown(left)
   }
   return { ...challenge, form, setPhone }

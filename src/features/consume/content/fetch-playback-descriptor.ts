@@ -1,7 +1,7 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { withQuery } from '@/lib/query'
 import { contentFailure, contentFailureOf, type ContentResult } from './content-failure'
-import { decodePlaybackDescriptor, type PlaybackDescriptor } from './playback-descriptor'
+import { decodePlaybackDescriptor, justArrived, type PlaybackDescriptor } from './playback-descriptor'
 
 export interface PlaybackDescriptorOptions {
   /** The expiry of the descriptor that is replaced. */
@@ -27,7 +27,7 @@ export async function fetchPlaybackDescriptor(
     })
     const headers = watchContinuation ? { 'X-LUMO-Watch-Continuation': watchContinuation } : undefined
     const reply = await getConsumerApiClient().request(path, { method: 'GET', headers })
-    const descriptor = decodePlaybackDescriptor(reply.data, 'full_episode', ['hls'])
+    const descriptor = justArrived(decodePlaybackDescriptor(reply.data, 'full_episode', ['hls']))
     if (descriptor.episodeId === episodeId) return { ok: true, data: descriptor }
     return contentFailure('episode_mismatch', '分集播放信息不匹配，请重试')
   } catch (error) {

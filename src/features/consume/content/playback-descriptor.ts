@@ -3,6 +3,7 @@ import { isZonedInstant } from '@/lib/date-time'
 import { isHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { isFilled } from '@/lib/text-values'
+import { endOnArrival } from '@/platform/arrival'
 import { isMissing, isWholeNumber, readPositive, readText } from './field-checks'
 
 export type PlaybackPurpose = 'home_preview' | 'full_episode'
@@ -127,6 +128,12 @@ export function decodePlaybackDescriptor(
 export function decodeHomePreviewDescriptor(value: unknown): PlaybackDescriptor {
   return decodePlaybackDescriptor(value, 'home_preview', ['mp4', 'hls'])
 }
+
+/** Not for what the phone has stored. */
+export const justArrived = (descriptor: PlaybackDescriptor): PlaybackDescriptor => ({
+  ...descriptor,
+  expiresAt: endOnArrival(descriptor.expiresAt),
+})
 
 /** A grant that can't be used only costs what it would have allowed. */
 function watchGrantOf(value: unknown): WatchGrant | undefined {

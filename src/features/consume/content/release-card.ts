@@ -1,6 +1,6 @@
 import { isObjectRecord } from '@/lib/object-record'
 import { contentFailure, contentFailureOf, type ContentResult } from './content-failure'
-import { decodeHomePreviewDescriptor, type PlaybackDescriptor } from './playback-descriptor'
+import { decodeHomePreviewDescriptor, justArrived, type PlaybackDescriptor } from './playback-descriptor'
 import { nonNegativeSafeIntOrNull } from './public-counts'
 import { decodePublicContentCard, type PublicContentCard } from './public-content-card'
 import { requestRelease } from './request-release'
@@ -43,7 +43,7 @@ export async function fetchPromoPreview(
   if (!releaseId.trim()) return contentFailure('invalid', '缺少合法作品 ID')
   try {
     const reply = await requestRelease(releaseId, { t: shareToken?.trim() }, '/promo-preview')
-    return { ok: true, data: decodeHomePreviewDescriptor(reply) }
+    return { ok: true, data: justArrived(decodeHomePreviewDescriptor(reply)) }
   } catch (error) {
     return contentFailureOf(error, 'network', '播放资源不可用')
   }

@@ -41,7 +41,6 @@ const question: BindingQuestion = {
   descriptorState: toDescriptorState(samplePreview('rain')),
   expectedMediaId: 'rain',
   expectedGeneration: 1,
-  nowMs: Date.now(),
 }
 
 it.each<[string, Partial<BindingQuestion>, canBind: boolean, canPlay: boolean]>([
@@ -51,7 +50,7 @@ it.each<[string, Partial<BindingQuestion>, canBind: boolean, canPlay: boolean]>(
   ['no work of unknown state', { eligibility: createPlaybackEligibility({ host: 'app' }) }, false, false],
   ['no other video', { expectedMediaId: 'night' }, false, false],
   ['no older version', { expectedGeneration: 2 }, false, false],
-  ['nothing that has expired', { nowMs: Date.now() + 11 * 60_000 }, false, false],
+  ['nothing that has expired', { descriptorState: toDescriptorState(samplePreview('rain', 1, -1)) }, false, false],
   [
     'nothing without a readable expiry',
     { descriptorState: toDescriptorState({ ...samplePreview('rain'), expiresAt: 'soon' }) },

@@ -1,4 +1,5 @@
 import { isH5DevUnlockEnabled } from '@/platform/h5-dev-unlock'
+import { serverNowMs } from '@/platform/clock'
 import type { PlaybackDescriptor } from '../content/playback-descriptor'
 import { pickPlaybackSource } from './playback-source'
 
@@ -41,25 +42,23 @@ export function toDescriptorState(
 }
 
 /** An expiry that can't be read counts as past. */
-export function isDescriptorExpired({ expiresAt }: PlaybackDescriptor, nowMs = Date.now()): boolean {
-  return !(Date.parse(expiresAt) > nowMs)
-}
+export const isDescriptorExpired = ({ expiresAt }: PlaybackDescriptor): boolean =>
+  !(Date.parse(expiresAt) > serverNowMs())
 
 export interface BindingQuestion {
   eligibility: PlaybackEligibility
   descriptorState: DescriptorState
   expectedMediaId: string
   expectedGeneration: number
-  nowMs: number
 }
 
 export function canBindDescriptor(question: BindingQuestion): boolean {
-  const { eligibility, descriptorState, expectedMediaId, expectedGeneration, nowMs } = question
+  const { eligibility, descriptorState, expectedMediaId, expectedGeneration } = question
   if (eligibility.network === 'offline' || eligibility.resourceAvailability !== 'available') return false
   if (descriptorState.status !== 'available') return false
   const { descriptor } = descriptorState
   if (descriptor.mediaId !== expectedMediaId || descriptor.generation !== expectedGeneration) return false
-  return !isDescriptorExpired(descriptor, nowMs) && pickPlaybackSource(descriptor) !== undefined
+  return !isDescriptorExpired(descriptor) && pickPlaybackSource(descriptor) !== undefined
 }
 
 export function canPlayDescriptor(question: BindingQuestion): boolean {

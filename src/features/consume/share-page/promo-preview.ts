@@ -31,11 +31,9 @@ export function createPromoPreview(shareToken: () => string | null) {
       message.value = isRefused ? NO_PREVIEW : '播放资源暂不可用，请重试'
       return
     }
-    const { sources, defaultQuality, expiresAt, posterUrl } = result.data
+    const { sources, defaultQuality, posterUrl } = result.data
     const source = sources.find(({ quality }) => quality === defaultQuality) ?? sources[0]
-    if (source && Date.parse(expiresAt) > Date.now())
-      opened.value = { url: source.url, posterUrl: posterUrl ?? coverUrl }
-    else message.value = '播放资源已失效，请重试'
+    if (source) opened.value = { url: source.url, posterUrl: posterUrl ?? coverUrl }
   }
 
   return {

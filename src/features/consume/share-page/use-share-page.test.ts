@@ -62,7 +62,6 @@ it('stays with a link that opens nothing, and tries again', async () => {
 })
 
 it.each<[string, FeedReply, string]>([
-  ['that has ended', { data: samplePreview('rain', 1, -3_600_000) }, '播放资源已失效，请重试'],
   ['that is refused', { status: 403, error: 'forbidden' }, '暂无可播宣发预览'],
   ['from a server in trouble', { status: 503, error: 'down' }, '播放资源暂不可用，请重试'],
 ])('plays no preview %s, and says so', async (_name, preview, message) => {
@@ -71,6 +70,13 @@ it.each<[string, FeedReply, string]>([
   share.play()
   await pass()
   expect([share.preview.opened.value, share.preview.message.value]).toEqual([null, message])
+})
+
+it('plays a preview that has just come, though its address seems to have ended', async () => {
+  const { share } = await open(releaseOf('promo_video'), { data: samplePreview('rain', 1, -3_600_000) })
+  share.play()
+  await pass()
+  expect(share.preview.opened.value?.url).toContain('rain')
 })
 
 it('asks for no preview of a video that is not open to everybody', async () => {

@@ -1,5 +1,6 @@
 import { isAccessRefused } from '@/api/api-client-error'
-import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { renewEndingToken } from '@/api/renew-ending-token'
 import { withQuery } from '@/lib/query'
 import { createUuid } from '@/platform/random'
 import { storage } from '@/platform/storage'
@@ -35,11 +36,6 @@ const KEPT_READS: ReadonlySet<string> = new Set(['person', 'person-image', 'view
 const LONG_WRITES = /\/(person-use-views|person-uses)$/
 const TOKEN_MUST_LAST_MS = 120_000
 
-function isTokenEnding(): boolean {
-  const left = Date.parse(getConsumerSession().getAccessExpiresAt() ?? '') - Date.now()
-  return left <= TOKEN_MUST_LAST_MS
-}
-
 /** The persons of one production, for as long as its owner stays signed in. */
 export function createPersonWorkbenchClient(creationId: string, ownerId: string) {
   const lease = capturePromoLease(ownerId)
@@ -68,8 +64,8 @@ export function createPersonWorkbenchClient(creationId: string, ownerId: string)
     const timeoutMs = assetWorkbenchRouteTimeout(path, method, lease.scope.origin)
     if (body) forgetProduction(cache, creationId)
     try {
-      if (body && LONG_WRITES.test(path) && isTokenEnding()) {
-        await getConsumerApiClient().refreshSession()
+      if (body && LONG_WRITES.test(path)) {
+        await renewEndingToken(TOKEN_MUST_LAST_MS)
         check()
       }
       const { data } = await getConsumerApiClient().request(path, {

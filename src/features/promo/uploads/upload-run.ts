@@ -43,7 +43,7 @@ export type UploadRuns = ReturnType<typeof createUploadRuns>
 
 /** Brings a file to the server: from its beginning, or from where it was left. */
 export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: UploadTasks) {
-  const { native, controlPlane, now } = dependencies
+  const { native, controlPlane } = dependencies
   const { ensureGrants, upload } = createPartUpload(dependencies, tasks)
   const { confirmPart, finalize, awaitVerification } = createSessionSteps(dependencies)
 
@@ -211,8 +211,6 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
     const session = await readSession(run)
     const next = classifyUploadSessionState(session)
     if (next !== 'bind' && !session.declaration.contentSource) throw new Error('promo_upload_content_source_required')
-    const hasExpired = session.expiresAt !== null && Date.parse(session.expiresAt) <= now().getTime()
-    if (next === 'upload' && hasExpired) return giveUp(run, 'promo_upload_session_expired')
     task.confirmedParts = new Map(session.confirmedParts.map((part) => [part.partNumber, part]))
     if (next === 'terminal' || next === 'unknown') return giveUp(run, sessionStateError(session).message)
     return proceed(run, session)

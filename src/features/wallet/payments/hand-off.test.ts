@@ -161,12 +161,6 @@ it('waits for whoever is away for minutes, and 90 s for a wallet that never open
 })
 
 it.each<[string, Record<string, unknown>, object, object]>([
-  [
-    'expired parameters',
-    { checkout: { ...open, clientAction: { ...inWechat, expiresAt: '2020-01-01T00:00:00Z' } } },
-    {},
-    { message: '微信支付参数已过期，请刷新页面后重试。' },
-  ],
   ['another payment', {}, { expectedPaymentId: 'other' }, { message: '原支付记录已变化，请刷新订单。' }],
   ['other funds', {}, { expectedFundsScope: 'sandbox' }, { message: '支付环境已切换，请刷新页面后重新确认支付。' }],
   [

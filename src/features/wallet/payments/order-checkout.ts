@@ -16,7 +16,7 @@ import type { PaymentProviderCapability } from './payment-capability'
 import { payInApp, type OrderStanding } from './pay-in-app'
 import type { FundsScope } from './payment-record'
 import { fetchPaymentCapability } from './payment-route'
-import { expiredText, isWalletProvider, refusalsOf, type WalletProvider } from './wallets'
+import { isWalletProvider, refusalsOf, type WalletProvider } from './wallets'
 
 /** "sandbox": test funds of the server's own. "none": there is nothing to pay. */
 export type CheckoutRoute = WalletProvider | 'sandbox' | 'none'
@@ -142,7 +142,6 @@ async function openCheckout(
 const UNPREPARED = '支付信息暂未确认，请查询订单状态。'
 
 function explainHandOff(refusal: HandOffRefusal, provider: WalletProvider, orderId: string): OrderPaymentFailure {
-  if (refusal === 'expired') return notPaid('blocked_by_env', orderId, expiredText(provider))
   if (refusal === 'missing') return notPaid('blocked_by_env', orderId, refusalsOf(provider).app)
   if (refusal === 'left') return leftPage(orderId)
   return refusal === 'busy' ? unclearPayment(orderId) : unclearPayment(orderId, UNPREPARED)

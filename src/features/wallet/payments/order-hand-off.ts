@@ -15,7 +15,7 @@ export interface OrderHandOff {
  * Why no wallet was opened. "unprepared", "other-funds": the server has prepared nothing for it, or for other funds than were
  * shown. "missing": this phone lacks it. "busy": another payment is open.
  */
-export type HandOffRefusal = 'unprepared' | 'expired' | 'other-funds' | 'left' | 'missing' | 'busy'
+export type HandOffRefusal = 'unprepared' | 'other-funds' | 'left' | 'missing' | 'busy'
 
 /** A wallet's word proves nothing: ask the server what was paid. */
 export type HandOffEnd = { word: Exclude<WalletWord, 'busy' | 'unavailable'> } | { refusal: HandOffRefusal }
@@ -29,7 +29,6 @@ export async function handOffOrder({
 }: OrderHandOff): Promise<HandOffEnd> {
   const prepared = readPreparedPayment(provider, clientAction)
   if (!prepared) return { refusal: 'unprepared' }
-  if (prepared.isExpired) return { refusal: 'expired' }
   if (prepared.fundsScope !== fundsScope) return { refusal: 'other-funds' }
   if (!isActive()) return { refusal: 'left' }
   if (!(await hasPaymentProvider(WALLETS[provider].app))) return { refusal: 'missing' }

@@ -19,7 +19,7 @@ import type { FundsScope } from './payment-record'
 import { fetchPaymentCapability } from './payment-route'
 import { decodePointOrder, type PointOrder } from './point-order'
 import { isWalletPaymentClient } from './wallet-hand-off'
-import { expiredText, refusalsOf, WALLETS, type WalletProvider, type WalletWord } from './wallets'
+import { refusalsOf, WALLETS, type WalletProvider, type WalletWord } from './wallets'
 
 /** What the buyer has agreed to. The server refuses anything else. */
 export interface PointOrderCheckoutRequest {
@@ -112,7 +112,6 @@ function explainHandOff(refusal: HandOffRefusal, provider: WalletProvider, answe
   if (refusal === 'unprepared') {
     return refusals.unprepared ? left(refusals.unprepared) : outcomeFromPointOrder(answer)
   }
-  if (refusal === 'expired') return paymentFailure('blocked_by_env', expiredText(provider))
   if (refusal === 'other-funds') return left(refusals.otherFunds)
   if (refusal === 'missing') return paymentFailure('blocked_by_env', refusals.app)
   return refusal === 'busy' ? left('仍有一笔支付等待确认，请先在订单记录中核验。') : left()

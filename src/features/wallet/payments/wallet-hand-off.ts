@@ -1,5 +1,4 @@
 import * as v from 'valibot'
-import { isStrictInstant } from '@/lib/date-time'
 import { filled } from '@/lib/decode'
 import { fieldsOf } from '@/lib/object-record'
 import type { WalletPayment } from '@/platform/shell'
@@ -18,10 +17,6 @@ const wechatSchema = v.object({
 export type WechatOrderInfo = Readonly<v.InferOutput<typeof wechatSchema>>
 export const isWechatOrderInfo = (value: unknown): value is WechatOrderInfo =>
   !Array.isArray(value) && v.is(wechatSchema, value)
-
-/** A strict moment that is still to come. */
-export const isFutureInstant = (value: unknown, now = Date.now()): boolean =>
-  typeof value === 'string' && isStrictInstant(value) && Date.parse(value) > now
 
 /** Points are sold by iOS itself; other things may be paid in a wallet there, too. */
 export function isWalletPaymentClient(purpose?: 'production-service'): boolean {

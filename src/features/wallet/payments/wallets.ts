@@ -1,7 +1,6 @@
 import type { WalletPayment } from '@/platform/shell'
 import { isObjectRecord } from '@/lib/object-record'
 import {
-  isFutureInstant,
   isWechatOrderInfo,
   requestAlipayAppPayment,
   requestWechatAppPayment,
@@ -19,8 +18,6 @@ export type WalletWord = 'maybe-paid' | 'unpaid' | 'given-up' | 'busy' | 'unavai
 /** A payment as the server has prepared it for one wallet. */
 export interface PreparedPayment {
   fundsScope: unknown
-  /** The server gives new parameters at the next try. */
-  isExpired: boolean
   open(): Promise<WalletWord>
 }
 
@@ -72,7 +69,7 @@ export const WALLETS: Readonly<Record<WalletProvider, Wallet>> = {
       if (type !== 'alipay_app' || typeof orderString !== 'string' || !orderString.trim()) return null
       const environment = fundsScope === 'sandbox' ? 'sandbox' : 'production'
       const open = async (): Promise<WalletWord> => alipayWord(await requestAlipayAppPayment(orderString, environment))
-      return { fundsScope, isExpired: false, open }
+      return { fundsScope, open }
     },
   },
   wechat: {
@@ -81,13 +78,13 @@ export const WALLETS: Readonly<Record<WalletProvider, Wallet>> = {
     payment: '微信支付',
     icon: '/static/payment/wechat.svg',
     app: 'wxpay',
-    prepare({ type, orderInfo, expiresAt, fundsScope }) {
+    prepare({ type, orderInfo, fundsScope }) {
       if (type !== 'wechat_app' || !isWechatOrderInfo(orderInfo)) return null
       const open = async (): Promise<WalletWord> => {
         const { resultCode } = await requestWechatAppPayment(orderInfo)
         return ['', '0'].includes(resultCode) ? 'maybe-paid' : 'unpaid'
       }
-      return { fundsScope, isExpired: !isFutureInstant(expiresAt), open }
+      return { fundsScope, open }
     },
     refusals: {
       client: '当前客户端暂不支持微信支付，未扣款、未发放积分。',
@@ -123,5 +120,3 @@ export function refusalsOf(provider: WalletProvider): Refusals {
 /** Reads what the server has prepared for a wallet; null when it can't be used there. */
 export const readPreparedPayment = (provider: WalletProvider, clientAction: unknown): PreparedPayment | null =>
   isObjectRecord(clientAction) ? WALLETS[provider].prepare(clientAction) : null
-export const expiredText = (provider: WalletProvider): string =>
-  `${WALLETS[provider].payment}参数已过期，请刷新页面后重试。`

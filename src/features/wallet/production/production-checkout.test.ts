@@ -91,11 +91,11 @@ const cases: [name: string, server: object, request: Partial<OrderCheckout>, tol
   ["another order's answer", { checkout: { ...paid, orderId: 'x' } }, {}, UNCLEAR, 0],
   ['the wrapped answer of a check', { reconcile: { data: paid } }, {}, '承制订单已支付。', 1],
   [
-    'parameters that are too old',
+    'parameters that seem too old on this phone',
     { checkout: { ...open, clientAction: { ...inWechat, expiresAt: '2020-01-01T00:00:00Z' } } },
     {},
-    '微信支付参数已过期，请刷新页面后重试。',
-    0,
+    '承制订单已支付。',
+    1,
   ],
   [
     'parameters for other funds',

@@ -22,7 +22,7 @@ export function sponsorshipResumeChannel(
   const fundsScope = clientAction?.fundsScope
   if (!isPayable(order) || !fundsScope || fundsScope !== capability.fundsScope) return null
   const isReady = (provider: WalletProvider): boolean =>
-    readPreparedPayment(provider, clientAction)?.isExpired === false && isEnabled(capability, provider)
+    readPreparedPayment(provider, clientAction) !== null && isEnabled(capability, provider)
   return WALLET_PROVIDERS.find(isReady) ?? null
 }
 

@@ -1,3 +1,4 @@
+import { serverNowMs } from '@/platform/clock'
 import { expectPage } from '@/platform/page-host'
 import type { FeedContentItem } from '../../content/feed-item'
 import { episodeDescriptorSource, type PreparedEpisode } from '../../playback/episode/episode-descriptor-source'
@@ -59,7 +60,7 @@ export function createEpisodeHandoffPreparer(
       return discardWarmup()
     }
     const isWarmupDue = mayWarm && entryVideo !== undefined && !isWarmed
-    if (prepared && !(isWarmupDue && Date.now() < prepared.validUntilMs)) return
+    if (prepared && !(isWarmupDue && serverNowMs() < prepared.validUntilMs)) return
     timer ??= setTimeout(prepare, SETTLE_MS)
   }
 
@@ -68,7 +69,7 @@ export function createEpisodeHandoffPreparer(
     if (!target) return
     expectPage('/pages/consume/player')
     prepared ??= source.prepare(target.releaseId, target.episodeId)
-    if (!entryVideo || !mayWarm || Date.now() >= prepared.validUntilMs) return
+    if (!entryVideo || !mayWarm || serverNowMs() >= prepared.validUntilMs) return
     isWarmed = true
     entryVideo.warm(target, prepared)
   }

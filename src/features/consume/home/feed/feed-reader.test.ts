@@ -34,7 +34,6 @@ function openReader(...answers: FeedFetchResult[]) {
   const asked: (string | null)[] = []
   const reader = createFeedReader({
     captureScope: () => () => true,
-    watchTime: () => null,
     cursorForItem: ({ releaseId }) => (releaseId === 'far' ? '2' : null),
     async fetch(cursor) {
       asked.push(cursor)

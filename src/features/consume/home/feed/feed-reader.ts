@@ -1,3 +1,4 @@
+import { monotonicNowMs } from '@/platform/clock'
 import type { FeedContentItem, FeedItem } from '../../content/feed-item'
 import { isPreviewable, isSameContentItem } from '../../content/feed-item-identity'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
@@ -9,10 +10,7 @@ import type { FeedFetchResult } from './fetch-feed'
 const FRESH_PAGE_MS = 1000
 
 export interface FeedReaderOptions {
-  now?: () => number
   captureScope: () => () => boolean
-  /** The server's clock, as far as it is known. */
-  watchTime: () => number | null
   /** The place in the feed that brought an entry; null for the first page. */
   cursorForItem: (item: FeedContentItem) => string | null
   fetch: (cursor: string | null) => Promise<FeedFetchResult>
@@ -31,7 +29,7 @@ const contentOf = (items: readonly FeedItem[]): FeedContentItem[] => items.filte
 
 /** The feed's one road to the server. It knows the latest rows of every release, and finds fresh addresses in them. */
 export function createFeedReader(options: FeedReaderOptions) {
-  const { now = Date.now, watchTime, fetch, onUpdate } = options
+  const { fetch, onUpdate } = options
   let scopeKey: string | undefined
   let pendingGeneration = 0
   let revisions = 0
@@ -41,9 +39,6 @@ export function createFeedReader(options: FeedReaderOptions) {
   const renewed = new Map<string, PlaybackDescriptor>()
   let presentedReleases = new Set<string>()
   let lastReadReleases = new Set<string>()
-
-  const isExpired = (descriptor: PlaybackDescriptor): boolean =>
-    isDescriptorExpired(descriptor, (descriptor.watchGrant && watchTime()) || now())
 
   function invalidatePending(): void {
     pendingGeneration += 1
@@ -103,7 +98,7 @@ export function createFeedReader(options: FeedReaderOptions) {
     const rows = rowsOf(item)
     const isGood = (descriptor: PlaybackDescriptor): boolean => {
       const address = addressOf(descriptor)
-      return address !== undefined && address !== addressToAvoid && !isExpired(descriptor)
+      return address !== undefined && address !== addressToAvoid && !isDescriptorExpired(descriptor)
     }
     const renewal = renewed.get(item.releaseId)
     if (rows.length > 0 && renewal && isForItem(renewal, item) && isGood(renewal)) return renewal
@@ -115,7 +110,7 @@ export function createFeedReader(options: FeedReaderOptions) {
 
   /** An address that only ended may come back with a later end; one that was refused may not. */
   function readBeside(item: FeedContentItem, current: PlaybackDescriptor | null, isRefused: boolean) {
-    const mayRepeat = !current || (isExpired(current) && !isRefused)
+    const mayRepeat = !current || (isDescriptorExpired(current) && !isRefused)
     return read(item, mayRepeat ? undefined : addressOf(current))
   }
 
@@ -126,7 +121,7 @@ export function createFeedReader(options: FeedReaderOptions) {
     const started = load(cursor, accept).finally(() => {
       if (running.get(cursor) !== started) return
       running.delete(cursor)
-      finishedAtMs.set(cursor, now())
+      finishedAtMs.set(cursor, monotonicNowMs())
     })
     running.set(cursor, started)
     return started
@@ -154,7 +149,7 @@ export function createFeedReader(options: FeedReaderOptions) {
 
     const cursor = options.cursorForItem(item)
     const shared = running.get(cursor)
-    const isFresh = now() - (finishedAtMs.get(cursor) ?? Number.NEGATIVE_INFINITY) < FRESH_PAGE_MS
+    const isFresh = monotonicNowMs() - (finishedAtMs.get(cursor) ?? Number.NEGATIVE_INFINITY) < FRESH_PAGE_MS
     if (!refresh && !shared && isFresh) return null
     if (refresh && shared) {
       const page = await shared.catch(() => null)
@@ -176,7 +171,7 @@ export function createFeedReader(options: FeedReaderOptions) {
   /** False when it is of no use, or an even later one is known. */
   function rememberWatchRenewal(item: FeedContentItem, descriptor: PlaybackDescriptor): boolean {
     if (!descriptor.watchGrant || rowsOf(item).length === 0 || !isForItem(descriptor, item)) return false
-    if (addressOf(descriptor) === undefined || isExpired(descriptor)) return false
+    if (addressOf(descriptor) === undefined || isDescriptorExpired(descriptor)) return false
     const known = renewed.get(item.releaseId)
     if (known && Date.parse(known.expiresAt) > Date.parse(descriptor.expiresAt)) return false
     renewed.set(item.releaseId, descriptor)

@@ -3,6 +3,8 @@ import { hasConsumerSession } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
 import { contentFailureOf } from '../../content/content-failure'
 import { decodeFeedEnvelope, type FeedEnvelope } from '../../content/feed-envelope'
+import type { FeedItem } from '../../content/feed-item'
+import { justArrived } from '../../content/playback-descriptor'
 
 export interface FeedRequestOptions {
   limit?: number
@@ -51,11 +53,17 @@ export async function fetchFeed(options: FeedRequestOptions): Promise<FeedFetchR
     return requestFailureOf(error)
   }
   try {
-    return { ok: true, data: decodeFeedEnvelope(data) }
+    const page = decodeFeedEnvelope(data)
+    return { ok: true, data: { ...page, items: page.items.map(withArrivedPreview) } }
   } catch (error) {
     const { message } = contentFailureOf(error, 'decode', 'feed_decode_failed')
     return { ok: false, kind: 'decode', status: null, phase: 'decode', message }
   }
+}
+
+function withArrivedPreview(item: FeedItem): FeedItem {
+  if (item.itemType === 'ad' || !item.previewPlayback) return item
+  return { ...item, previewPlayback: justArrived(item.previewPlayback) }
 }
 
 export function requestFailureOf(error: unknown): FeedFailure {

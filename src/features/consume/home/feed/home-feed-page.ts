@@ -19,7 +19,6 @@ export interface FeedRequestHandle {
 
 interface FeedPrefetch extends FeedRequestHandle {
   readonly startedAt: number
-  readonly validUntil: number
 }
 
 /** The first page, asked for while the app still starts. */
@@ -45,7 +44,8 @@ export function startFeedRequest(tab: FeedTab, cursor: string | null = null): Fe
   return { response, isCurrent: scope.isCurrent, acceptInteraction }
 }
 
-const isUsable = (prefetch: FeedPrefetch): boolean => prefetch.isCurrent() && Date.now() < prefetch.validUntil
+const isYoung = ({ startedAt }: FeedPrefetch): boolean => monotonicNowMs() - startedAt < PREFETCH_LIFETIME_MS
+const isUsable = (prefetch: FeedPrefetch): boolean => prefetch.isCurrent() && isYoung(prefetch)
 const isWorthShowing = (result: FeedFetchResult): boolean => result.ok && !isFeedPageFilteredEmpty(result.data)
 
 /** Asks for the first page before there is a page to show it, unless that has been done already. */
@@ -55,7 +55,6 @@ export function prefetchStartupFeed(): void {
   const prefetch: FeedPrefetch = {
     ...startFeedRequest('recommend'),
     startedAt: monotonicNowMs(),
-    validUntil: Date.now() + PREFETCH_LIFETIME_MS,
   }
   startupSlot.prefetch = prefetch
   void prefetch.response.then((result) => {
@@ -83,7 +82,7 @@ export async function fetchHomeFeedPage(tab: FeedTab, options: HomeFeedPageOptio
   if (isFirstPage) startupSlot.isPageAsking = false
   if (!handle.isCurrent()) return SCOPE_CHANGED
   if (prefetch) {
-    if (isWorthShowing(result) && Date.now() < prefetch.validUntil) onPrefetchUsed?.(prefetch.startedAt)
+    if (isWorthShowing(result) && isYoung(prefetch)) onPrefetchUsed?.(prefetch.startedAt)
     else {
       if (canFallback && !canFallback()) return SCOPE_CHANGED
       handle = startFeedRequest(tab)

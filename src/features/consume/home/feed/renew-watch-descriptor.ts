@@ -1,7 +1,7 @@
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { FeedContentItem } from '../../content/feed-item'
-import { decodeHomePreviewDescriptor, type PlaybackDescriptor } from '../../content/playback-descriptor'
+import { decodeHomePreviewDescriptor, justArrived, type PlaybackDescriptor } from '../../content/playback-descriptor'
 import { rotateFeedCacheToken } from './feed-cache-token'
 import type { FeedReader } from './feed-reader'
 import { captureFeedScope } from './feed-scope'
@@ -29,7 +29,7 @@ async function fetchWatchPreview(releaseId: string): Promise<PlaybackDescriptor 
   const path = `/api/v1/feed/${encodeURIComponent(releaseId)}/watch-preview`
   try {
     const reply = await getConsumerApiClient().request(path, { method: 'GET', timeoutMs: TIMEOUT_MS })
-    return decodeHomePreviewDescriptor(reply.data)
+    return justArrived(decodeHomePreviewDescriptor(reply.data))
   } catch (error) {
     if (failureFacts(error).serverCode === 'watch_preview_access_denied') return 'access-denied'
     throw error

@@ -1,4 +1,5 @@
 import { getConsumerSession } from '@/api/consumer-auth'
+import { serverNowMs } from '@/platform/clock'
 import { shellModule } from '@/platform/shell'
 import { isVideoDiagnosticsOn } from '@/platform/video-diagnostics'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
@@ -39,7 +40,7 @@ export const activeEntryWarmup: { current: EntryWarmup | null } = { current: nul
 let warmupCount = 0
 
 export const isEntryWarmupUsable = ({ isSessionCurrent, validUntilMs }: EntryWarmup): boolean =>
-  isSessionCurrent() && Date.now() < validUntilMs
+  isSessionCurrent() && serverNowMs() < validUntilMs
 
 export function releaseEntryVideoToken(token: string): void {
   try {
@@ -96,8 +97,8 @@ async function warmUp(warmup: EntryWarmup, prepared: PreparedEpisode): Promise<b
   const capability = access.ok ? access.data.capability : undefined
   const isOpen = capability?.state === 'ready' && capability.componentIds.includes(episodeId)
   if (!task || !isOpen || !isEntryWarmupUsable(warmup)) return false
-  warmup.validUntilMs = Math.min(task.expiresAtMs, Date.now() + LIFETIME_MS)
-  warmup.timer = setTimeout(() => endEntryWarmup(warmup), warmup.validUntilMs - Date.now())
+  warmup.validUntilMs = Math.min(task.expiresAtMs, serverNowMs() + LIFETIME_MS)
+  warmup.timer = setTimeout(() => endEntryWarmup(warmup), warmup.validUntilMs - serverNowMs())
   const { sourceUrl, mediaId, generation } = task
   const module = shellModule('lumoEpisodeEntryVideo')
   const isWarm = (await module?.warmEntryVideo(warmup.token, sourceUrl, isVideoDiagnosticsOn())) === true
@@ -115,7 +116,7 @@ function taskOf(
 ): EpisodePrepareTask | undefined {
   if (descriptor.purpose !== 'full_episode' || descriptor.episodeId !== episodeId) return undefined
   const task = buildEpisodePrepareTask(descriptor, validUntilMs, 'unknown')
-  const isUsable = task?.sourceUrl.startsWith('https://') && task.expiresAtMs > Date.now() + EXPIRY_MARGIN_MS
+  const isUsable = task?.sourceUrl.startsWith('https://') && task.expiresAtMs > serverNowMs() + EXPIRY_MARGIN_MS
   return isUsable ? task : undefined
 }
 

@@ -1,3 +1,4 @@
+import { serverNowMs } from '@/platform/clock'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
 import { toDescriptorState } from '../playback-eligibility'
 import { chooseSource } from './episode-playback-rules'
@@ -27,7 +28,7 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
 
   function schedule(hasFailed = false): void {
     cancel()
-    const leftMs = Date.parse(state.descriptor?.expiresAt ?? '') - Date.now()
+    const leftMs = Date.parse(state.descriptor?.expiresAt ?? '') - serverNowMs()
     if (state.isDisposed || !options.refreshDescriptor || Number.isNaN(leftMs)) return
     const usualMs = hasFailed ? RETRY_DELAY_MS : Math.max(SHORTEST_DELAY_MS, leftMs - LEAD_MS)
     const latestMs = Math.max(SHORTEST_DELAY_MS, leftMs - LAST_MOMENT_MS)

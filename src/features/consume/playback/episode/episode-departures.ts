@@ -1,3 +1,4 @@
+import { serverNowMs } from '@/platform/clock'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
 
 const KEPT_MS = 6000
@@ -21,13 +22,13 @@ export interface EpisodeDepartures {
 }
 
 /** The episodes that were left a moment ago: swiping back goes on with the same watching. */
-export function createEpisodeDepartures(sessionKey: () => string, now: () => number): EpisodeDepartures {
+export function createEpisodeDepartures(sessionKey: () => string): EpisodeDepartures {
   // In the order in which they were left.
   const departures = new Map<string, EpisodeDeparture>()
 
   function remember(releaseId: string, { episodeId, purpose, expiresAt }: PlaybackDescriptor): void {
-    const untilMs = Math.min(now() + KEPT_MS, Date.parse(expiresAt) - EXPIRY_MARGIN_MS)
-    if (!episodeId || purpose !== 'full_episode' || !(untilMs > now())) return
+    const untilMs = Math.min(serverNowMs() + KEPT_MS, Date.parse(expiresAt) - EXPIRY_MARGIN_MS)
+    if (!episodeId || purpose !== 'full_episode' || !(untilMs > serverNowMs())) return
     departures.delete(episodeId)
     departures.set(episodeId, { releaseId, sessionKey: sessionKey(), untilMs, expiresAt })
     const [oldest] = departures.keys()
@@ -37,7 +38,7 @@ export function createEpisodeDepartures(sessionKey: () => string, now: () => num
   function find(releaseId: string, episodeId: string): EpisodeDeparture | undefined {
     const departure = departures.get(episodeId)
     if (!departure) return undefined
-    const isCurrent = departure.sessionKey === sessionKey() && now() < departure.untilMs
+    const isCurrent = departure.sessionKey === sessionKey() && serverNowMs() < departure.untilMs
     if (isCurrent && departure.releaseId === releaseId) return departure
     departures.delete(episodeId)
     return undefined

@@ -1,5 +1,6 @@
 import { isWorthRetrying } from '@/api/api-client-error'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { serverNowMs } from '@/platform/clock'
 import { contentFailure, type ContentFailure, type ContentResult } from '../../content/content-failure'
 import { fetchEpisodeAccess } from '../../content/episode-access'
 import { fetchPlaybackDescriptor } from '../../content/fetch-playback-descriptor'
@@ -33,7 +34,6 @@ export interface EpisodeDescriptorDependencies {
   sessionKey: () => string
   fetchAccess: (releaseId: string) => Promise<EpisodeAccessResult>
   fetchDescriptor: (releaseId: string, episodeId: string, previousExpiry?: string) => Promise<EpisodeDescriptorResult>
-  now?: () => number
 }
 
 const PREPARED_MS = 15_000
@@ -41,8 +41,8 @@ const EXPIRY_MARGIN_MS = 2000
 
 /** Fetches what an episode needs to play, ahead of time where somebody expects it to be opened. */
 export function createEpisodeDescriptorSource(dependencies: EpisodeDescriptorDependencies) {
-  const { sessionKey, now = Date.now } = dependencies
-  const departures = createEpisodeDepartures(sessionKey, now)
+  const { sessionKey } = dependencies
+  const departures = createEpisodeDepartures(sessionKey)
   let prepared: PreparedEpisode | undefined
 
   const fetchAccess = (releaseId: string): Promise<EpisodeAccessResult> =>
@@ -55,7 +55,7 @@ export function createEpisodeDescriptorSource(dependencies: EpisodeDescriptorDep
   }
 
   const isCurrent = (episode: PreparedEpisode): boolean =>
-    episode.sessionKey === sessionKey() && now() < episode.validUntilMs
+    episode.sessionKey === sessionKey() && serverNowMs() < episode.validUntilMs
   const isFor = (episode: PreparedEpisode | undefined, releaseId: string, episodeId: string): boolean =>
     episode?.releaseId === releaseId && episode.episodeId === episodeId
 
@@ -65,7 +65,7 @@ export function createEpisodeDescriptorSource(dependencies: EpisodeDescriptorDep
       releaseId,
       episodeId,
       sessionKey: sessionKey(),
-      validUntilMs: departures.find(releaseId, episodeId)?.untilMs ?? now() + PREPARED_MS,
+      validUntilMs: departures.find(releaseId, episodeId)?.untilMs ?? serverNowMs() + PREPARED_MS,
       access: lease?.isCurrent() ? Promise.resolve(lease.result) : fetchAccess(releaseId),
       descriptor: fetchDescriptor(releaseId, episodeId),
     }
@@ -96,7 +96,7 @@ export function createEpisodeDescriptorSource(dependencies: EpisodeDescriptorDep
       result.ok &&
       isCurrent(episode) &&
       result.data.episodeId === episodeId &&
-      Date.parse(result.data.expiresAt) > now() + EXPIRY_MARGIN_MS
+      Date.parse(result.data.expiresAt) > serverNowMs() + EXPIRY_MARGIN_MS
     return isUsable ? result : guarded(() => dependencies.fetchDescriptor(releaseId, episodeId))
   }
 

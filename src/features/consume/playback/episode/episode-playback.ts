@@ -130,7 +130,6 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
       descriptorState: toDescriptorState(descriptor),
       expectedMediaId: descriptor.mediaId,
       expectedGeneration: descriptor.generation,
-      nowMs: Date.now(),
     })
   }
 

@@ -49,7 +49,7 @@ export function createEpisodeVideoLog(readState: () => EpisodeVideoFacts) {
     const endedFor = stallEndReason ?? reason
     stallEndReason = undefined
     if (stalledSinceMs === undefined) return
-    const stallDurationMs = Date.now() - stalledSinceMs
+    const stallDurationMs = monotonicNowMs() - stalledSinceMs
     stalledSinceMs = undefined
     if (readState().player.mediaId) write({ type: 'stall-end', stallDurationMs, reason: endedFor, ...stallFields() })
   }
@@ -82,7 +82,7 @@ export function createEpisodeVideoLog(readState: () => EpisodeVideoFacts) {
     },
     startStall(): void {
       if (stalledSinceMs !== undefined) return
-      stalledSinceMs = Date.now()
+      stalledSinceMs = monotonicNowMs()
       write({ type: 'stall-start', ...stallFields() })
     },
     endStall,

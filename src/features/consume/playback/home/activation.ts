@@ -69,7 +69,7 @@ export function createActivation(
   function start(item: FeedContentItem): void {
     const descriptor = descriptorOf(item)
     const preview = item.previewPlayback
-    const isPreviewExpired = preview !== null && isDescriptorExpired(preview, core.clockFor(preview))
+    const isPreviewExpired = preview !== null && isDescriptorExpired(preview)
     const isAvailable = state.resourceAvailability === 'available'
     const isOffline = state.network === 'offline'
     const reasonCode = item.previewAvailability === 'available' ? 'descriptor_missing' : 'preview_unavailable'
@@ -78,7 +78,7 @@ export function createActivation(
       status.tell(descriptorState)
       // Nothing is wrong with the entry: it plays when the network returns.
       if (isOffline) return core.publish()
-      const isGood = descriptor !== null && !isDescriptorExpired(descriptor, core.clockFor(descriptor))
+      const isGood = descriptor !== null && !isDescriptorExpired(descriptor)
       return isGood ? bind(item, descriptor) : core.refresh.refreshActive('automatic')
     }
     const message = playbackUnavailableMessage(core.eligibility(), descriptorState)
@@ -92,14 +92,14 @@ export function createActivation(
     return core.refresh.descriptors.get(item.feedItemId) ?? item.previewPlayback
   }
 
-  function bind(item: FeedContentItem, descriptor: PlaybackDescriptor, clockMs = core.clockFor(descriptor)): void {
+  function bind(item: FeedContentItem, descriptor: PlaybackDescriptor): void {
     if (state.network === 'offline') return core.publish()
     const eligibility = core.eligibility()
     const { mediaId, generation: mediaGeneration, expiresAt } = descriptor
     const descriptorState = toDescriptorState(descriptor)
     const question = { eligibility, descriptorState, expectedMediaId: mediaId, expectedGeneration: mediaGeneration }
     const source = pickPlaybackSource(descriptor)
-    if (!source || !canBindDescriptor({ ...question, nowMs: clockMs })) {
+    if (!source || !canBindDescriptor(question)) {
       status.tell(state.descriptorState, playbackUnavailableMessage(eligibility, state.descriptorState))
       return core.publish()
     }

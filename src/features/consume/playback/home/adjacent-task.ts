@@ -1,4 +1,5 @@
 import { canPreloadOnNetwork } from '@/lib/preload-policy'
+import { serverNowMs } from '@/platform/clock'
 import type { FeedContentItem, FeedItem } from '../../content/feed-item'
 import { isPreviewable, isSameContentItem } from '../../content/feed-item-identity'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
@@ -39,16 +40,10 @@ export interface AdjacentTaskOptions {
   descriptorOf: (item: FeedContentItem) => PlaybackDescriptor | null
   /** Always this neighbour; without it the one in the direction of the swipes, and only while the video plays steadily. */
   fixedOffset?: Direction
-  now?: () => number
 }
 
 /** Says which neighbour to prepare, and says it once as long as nothing changes. */
-export function createAdjacentTaskPublisher({
-  publish,
-  descriptorOf,
-  fixedOffset,
-  now = Date.now,
-}: AdjacentTaskOptions) {
+export function createAdjacentTaskPublisher({ publish, descriptorOf, fixedOffset }: AdjacentTaskOptions) {
   let signature = ''
   let lastId = 0
   let isOut = false
@@ -62,7 +57,7 @@ export function createAdjacentTaskPublisher({
 
   function update(context: AdjacentContext): void {
     const target = isAllowed(context, fixedOffset !== undefined) ? targetOf(context, fixedOffset) : undefined
-    const facts = target && describe(target, descriptorOf(target), now())
+    const facts = target && describe(target, descriptorOf(target))
     if (!target || !facts) return clear()
     const next = JSON.stringify([context.snapshot.activeIndex, target.releaseId, facts])
     if (next === signature) return
@@ -100,12 +95,11 @@ function targetOf(context: AdjacentContext, fixedOffset: Direction | undefined):
 function describe(
   { feedItemId }: FeedContentItem,
   descriptor: PlaybackDescriptor | null,
-  nowMs: number,
 ): Omit<AdjacentVideoTask, 'id'> | undefined {
   if (descriptor?.purpose !== 'home_preview') return undefined
   const sourceUrl = pickPlaybackSource(descriptor)?.url ?? ''
   const expiresAtMs = Date.parse(descriptor.expiresAt)
-  if (!/^https:\/\//i.test(sourceUrl) || !(expiresAtMs > nowMs + EXPIRY_MARGIN_MS)) return undefined
+  if (!/^https:\/\//i.test(sourceUrl) || !(expiresAtMs > serverNowMs() + EXPIRY_MARGIN_MS)) return undefined
   const { firstFramePath, mediaId, generation } = descriptor
   return { feedItemId, ...(firstFramePath && { firstFramePath }), sourceUrl, expiresAtMs, mediaId, generation }
 }

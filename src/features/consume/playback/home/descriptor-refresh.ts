@@ -25,8 +25,6 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
   let spentInActivation: number | undefined
   let lastRefreshed: { feedItemId: string; url: string } | undefined
 
-  const isExpired = (descriptor: PlaybackDescriptor): boolean =>
-    isDescriptorExpired(descriptor, core.clockFor(descriptor))
   const isInPlay = (item: FeedContentItem): boolean => state.activeFeedItemId === item.feedItemId && state.isVisible
 
   function refreshActive(mode: RefreshMode, previous?: PlaybackDescriptor): void {
@@ -36,7 +34,7 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
 
   async function refresh(item: FeedContentItem, mode: RefreshMode, given?: PlaybackDescriptor): Promise<void> {
     const previous = given ?? latestDescriptorOf(item)
-    const isLimited = mode === 'automatic' && previous !== undefined && !isExpired(previous)
+    const isLimited = mode === 'automatic' && previous !== undefined && !isDescriptorExpired(previous)
     if (isLimited && isSameAddressRefusedAgain(item, previous)) return giveUp()
     if (state.network === 'offline') return waitForNetwork(item, previous)
     if (!previous) return fail('descriptor_missing', '暂不可播放')
@@ -124,7 +122,7 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
   }
 
   const isUsable = (answer: PlaybackDescriptor, previous: PlaybackDescriptor): boolean =>
-    answer.mediaId === previous.mediaId && !isExpired(answer)
+    answer.mediaId === previous.mediaId && !isDescriptorExpired(answer)
 
   function adopt(item: FeedContentItem, descriptor: PlaybackDescriptor, owner: InFlightRefresh['owner']): void {
     status.tell(toDescriptorState(descriptor))
@@ -166,10 +164,10 @@ export function createDescriptorRefresh(core: HomePlaybackCore): DescriptorRefre
     if (options.resolveDescriptor) {
       const resolved = options.resolveDescriptor(item)
       if (resolved) return resolved
-      return preview && isExpired(preview) ? prefetch(item, preview) : null
+      return preview && isDescriptorExpired(preview) ? prefetch(item, preview) : null
     }
     const candidate = descriptors.get(item.feedItemId) ?? preview
-    return candidate && isExpired(candidate) ? prefetch(item, candidate) : candidate
+    return candidate && isDescriptorExpired(candidate) ? prefetch(item, candidate) : candidate
   }
 
   async function prefetch(item: FeedContentItem, previous: PlaybackDescriptor): Promise<PlaybackDescriptor | null> {

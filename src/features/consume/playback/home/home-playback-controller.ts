@@ -36,7 +36,7 @@ export type HomePlaybackController = ReturnType<typeof createHomePlaybackControl
 
 /** Plays one entry of the home feed at a time, and tells listeners of every change in one record. */
 export function createHomePlaybackController(options: HomePlaybackOptions) {
-  const { adapter, host, autoplay = true, now = Date.now } = options
+  const { adapter, host, autoplay = true } = options
   const timers = {
     schedule: options.schedule ?? systemTimers.schedule,
     cancelScheduled: options.cancelScheduled ?? systemTimers.cancelScheduled,
@@ -55,7 +55,6 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     timers,
     player,
     publish,
-    clockFor: (descriptor) => (descriptor.watchGrant && options.watchTime?.()) || now(),
     eligibility() {
       const { network, resourceAvailability } = state
       return createPlaybackEligibility({ host, network, resourceAvailability })

@@ -37,11 +37,8 @@ export interface HomePlaybackOptions extends Partial<PlaybackTimers> {
   ) => Promise<PlaybackDescriptor | null>
   /** Renews the right to watch a preview that is playing. */
   renewWatchDescriptor?: (item: FeedContentItem) => Promise<PlaybackDescriptor | 'access-denied' | null>
-  /** The server's clock in ms; null while it isn't known. */
-  watchTime?: () => number | null
   resolveDescriptor?: (item: FeedContentItem) => PlaybackDescriptor | null
   onPreviewEnded?: (snapshot: HomePlaybackSnapshot) => PreviewEndDecision | undefined
-  now?: () => number
   /** Runs its action once the surface that was just bound is in place. */
   afterSurfaceMounted?: (action: () => void) => void
   preloadPolicy?: PreloadPolicy
@@ -80,8 +77,6 @@ export interface HomePlaybackCore {
   readonly timers: PlaybackTimers
   readonly player: PlayerController
   publish(): void
-  /** Previews that may be watched for a time are judged by the server's clock. */
-  clockFor(descriptor: PlaybackDescriptor): number
   eligibility(): PlaybackEligibility
   bindPlayer(request: PlayerBindingRequest, quality: string): void
   unbindPlayer(): void

@@ -1,4 +1,5 @@
 import { canPreloadOnNetwork } from '@/lib/preload-policy'
+import { monotonicNowMs } from '@/platform/clock'
 import { isDataSaverActive } from '@/platform/network'
 
 const MEMORY_PAUSE_MS = 60_000
@@ -10,8 +11,8 @@ export function createPreloadBudget() {
   let memoryLimitedUntilMs = 0
 
   return {
-    facts: () => ({ networkType, isSavingData, isMemoryLimited: Date.now() < memoryLimitedUntilMs }),
-    isOpen: () => Date.now() >= memoryLimitedUntilMs && canPreloadOnNetwork(networkType, isSavingData),
+    facts: () => ({ networkType, isSavingData, isMemoryLimited: monotonicNowMs() < memoryLimitedUntilMs }),
+    isOpen: () => monotonicNowMs() >= memoryLimitedUntilMs && canPreloadOnNetwork(networkType, isSavingData),
     /** The user can turn the data saver on at any time. */
     readDataSaver: () => void (isSavingData = isDataSaverActive()),
     /** False when neighbours may not be loaded over it. */
@@ -20,6 +21,6 @@ export function createPreloadBudget() {
       isSavingData = isDataSaverActive()
       return canPreloadOnNetwork(networkType, isSavingData)
     },
-    limitMemory: () => void (memoryLimitedUntilMs = Date.now() + MEMORY_PAUSE_MS),
+    limitMemory: () => void (memoryLimitedUntilMs = monotonicNowMs() + MEMORY_PAUSE_MS),
   }
 }

@@ -1,12 +1,19 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openHomeFeed, sampleEntry, samplePreview } from '../../../../../tests/support/home-feed'
+import { forgetServerTime, monotonicNowMs, noteServerTime } from '@/platform/clock'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
 
 const SERVER_AHEAD_MS = 3 * 60_000
 const DAY_MS = 24 * 3_600_000
 
-beforeEach(() => void vi.useFakeTimers({ now: Date.parse('2026-12-01T08:00:00Z') }))
-afterEach(() => void vi.useRealTimers())
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.parse('2026-12-01T08:00:00Z') })
+  noteServerTime(Date.now() + SERVER_AHEAD_MS, monotonicNowMs())
+})
+afterEach(() => {
+  forgetServerTime()
+  vi.useRealTimers()
+})
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
@@ -20,7 +27,6 @@ function watchRain(previewPlayback = grantedPreview(1)) {
   const renew = vi.fn(async (): Promise<PlaybackDescriptor | 'access-denied' | null> => grantedPreview(2))
   const opened = openHomeFeed([sampleEntry('rain', { previewPlayback })], {
     renewWatchDescriptor: renew,
-    watchTime: () => Date.now() + SERVER_AHEAD_MS,
   })
   opened.feed.activate(0)
   return { ...opened, renew }

@@ -1,3 +1,4 @@
+import { serverNowMs } from '@/platform/clock'
 import type { FeedContentItem } from '../../content/feed-item'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
 import { isSameContentItem } from '../../content/feed-item-identity'
@@ -24,8 +25,6 @@ export function createWatchRenewal(core: HomePlaybackCore): () => void {
   const { state, options, timers } = core
   let renewal: Renewal | undefined
 
-  const readClock = (): number | null => (options.watchTime ? options.watchTime() : (options.now ?? Date.now)())
-
   /** The descriptor to renew, when the preview plays and anybody could renew it. */
   function dueDescriptor(): PlaybackDescriptor | undefined {
     const { isDisposed, isVisible, playbackRequested, seekGestureActive, network, player, descriptorState } = state
@@ -39,13 +38,12 @@ export function createWatchRenewal(core: HomePlaybackCore): () => void {
 
   function sync(): void {
     const descriptor = dueDescriptor()
-    const clockMs = descriptor ? readClock() : null
-    if (descriptor && clockMs !== null && renewal?.descriptor === descriptor) return
+    if (descriptor && renewal?.descriptor === descriptor) return
     if (renewal?.timer !== undefined) timers.cancelScheduled(renewal.timer)
     renewal = undefined
-    if (!descriptor || clockMs === null) return
+    if (!descriptor) return
     renewal = { descriptor, timer: undefined }
-    arm(renewal, Math.max(SHORTEST_DELAY_MS, Date.parse(descriptor.expiresAt) - clockMs - RENEWAL_LEAD_MS))
+    arm(renewal, Math.max(SHORTEST_DELAY_MS, Date.parse(descriptor.expiresAt) - serverNowMs() - RENEWAL_LEAD_MS))
   }
 
   function arm(target: Renewal, delayMs: number): void {
@@ -66,9 +64,8 @@ export function createWatchRenewal(core: HomePlaybackCore): () => void {
     if (!isSameItem()) return
     if (answer === 'access-denied') return stopWatching(item)
     if (renewal !== target) return
-    const clockMs = readClock()
-    if (!answer || clockMs === null || !isBetter(answer, target.descriptor, clockMs)) return arm(target, RETRY_DELAY_MS)
-    adopt(item, answer, clockMs)
+    if (!answer || !isBetter(answer, target.descriptor)) return arm(target, RETRY_DELAY_MS)
+    adopt(item, answer)
   }
 
   function stopWatching({ feedItemId }: FeedContentItem): void {
@@ -79,19 +76,19 @@ export function createWatchRenewal(core: HomePlaybackCore): () => void {
   }
 
   /** The player moves to the new address and goes on where it was. */
-  function adopt(item: FeedContentItem, descriptor: PlaybackDescriptor, clockMs: number): void {
+  function adopt(item: FeedContentItem, descriptor: PlaybackDescriptor): void {
     core.place.keep()
     core.refresh.descriptors.set(item.feedItemId, descriptor)
-    core.activation.bind(item, descriptor, clockMs)
+    core.activation.bind(item, descriptor)
   }
 
   return sync
 }
 
-function isBetter(answer: PlaybackDescriptor, old: PlaybackDescriptor, clockMs: number): boolean {
+function isBetter(answer: PlaybackDescriptor, old: PlaybackDescriptor): boolean {
   if (!answer.watchGrant || answer.watchGrant.token === old.watchGrant?.token) return false
   const isSameVideo =
     answer.episodeId === old.episodeId && answer.mediaId === old.mediaId && answer.generation === old.generation
   const isLater = Date.parse(answer.expiresAt) > Date.parse(old.expiresAt)
-  return isSameVideo && isLater && pickPlaybackSource(answer) !== undefined && !isDescriptorExpired(answer, clockMs)
+  return isSameVideo && isLater && pickPlaybackSource(answer) !== undefined && !isDescriptorExpired(answer)
 }

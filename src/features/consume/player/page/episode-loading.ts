@@ -1,4 +1,5 @@
 import { minorModeViewingBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
+import { serverNowMs } from '@/platform/clock'
 import type { ContentFailure } from '../../content/content-failure'
 import { engagementCache, type EngagementKind } from '../../content/engagement-cache'
 import { fetchEpisodeAccess } from '../../content/episode-access'
@@ -106,7 +107,7 @@ export function createEpisodeLoading(core: PlayerPageCore, { analytics, neighbou
       analytics.synchronize()
     }
     showModel(access.data, 'unavailable')
-    const isOutdated = prepared !== undefined && Date.now() >= prepared.validUntilMs
+    const isOutdated = prepared !== undefined && serverNowMs() >= prepared.validUntilMs
     const descriptor = await (early && !isOutdated ? early : fetchDescriptor(episodeId))
     if (!isWanted()) return
     neighbours.recordOutcome(episodeId, descriptor)

@@ -1,5 +1,6 @@
 import { computed, shallowReactive, shallowRef } from 'vue'
 import { canPreloadOnNetwork, PRELOAD_POLICY_ENABLED } from '@/lib/preload-policy'
+import { serverNowMs } from '@/platform/clock'
 import { isDataSaverActive, type NetworkState, type NetworkType } from '@/platform/network'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
 import {
@@ -49,7 +50,7 @@ export function createEpisodeNeighbours(core: PlayerPageCore) {
   let nextStage: 'none' | 'early' | 'near-end' = 'none'
   let nextValidUntilMs = 0
 
-  const isAllowed = (): boolean => isNetworkGood && Date.now() >= pausedUntilMs
+  const isAllowed = (): boolean => isNetworkGood && serverNowMs() >= pausedUntilMs
 
   function invalidate(): void {
     previousRequests += 1
@@ -121,7 +122,7 @@ export function createEpisodeNeighbours(core: PlayerPageCore) {
   /** Early on, and once more when that has run out before the episode has. */
   function prepareNext(neighbourId: string | undefined, access: AccessLease, isNearEnd: boolean): void {
     if (nextStage === 'near-end' || !neighbourId) return
-    if (nextStage === 'early' && !(isNearEnd && Date.now() >= nextValidUntilMs)) return
+    if (nextStage === 'early' && !(isNearEnd && serverNowMs() >= nextValidUntilMs)) return
     nextStage = isNearEnd ? 'near-end' : 'early'
     nextRequests += 1
     const own = nextRequests
@@ -131,7 +132,7 @@ export function createEpisodeNeighbours(core: PlayerPageCore) {
     void entry.descriptor.then((result) => {
       if (own !== nextRequests || !playback.isVisible() || !access.isCurrent()) return
       recordOutcome(neighbourId, result)
-      const isUsable = result.ok && result.data.episodeId === neighbourId && Date.now() < validUntilMs
+      const isUsable = result.ok && result.data.episodeId === neighbourId && serverNowMs() < validUntilMs
       if (isUsable) shown.prepared = { descriptor: result.data, validUntilMs }
     })
   }
@@ -147,7 +148,7 @@ export function createEpisodeNeighbours(core: PlayerPageCore) {
   const isNextWanted = computed(() => {
     const { prepared } = shown
     const isSteady = isPlaybackSteady(playback.snapshot.value) && playback.isVisible()
-    return prepared !== null && isSteady && Date.now() < prepared.validUntilMs
+    return prepared !== null && isSteady && serverNowMs() < prepared.validUntilMs
   })
   const nextEpisodeTask = computed(() => {
     const { prepared } = shown
@@ -183,7 +184,7 @@ export function createEpisodeNeighbours(core: PlayerPageCore) {
     forgetDenied: () => void (shown.deniedEpisodeIds = []),
 
     takeMemoryWarning(): void {
-      pausedUntilMs = Date.now() + MEMORY_PAUSE_MS
+      pausedUntilMs = serverNowMs() + MEMORY_PAUSE_MS
       reset()
     },
     /** The viewer may have asked for less data meanwhile. */

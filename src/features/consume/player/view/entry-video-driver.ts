@@ -4,6 +4,7 @@ import type { PixelSize } from '@/components/consume/player-types'
 import { commandsSince, type NumberedSurfaceCommand } from '@/components/consume/surface-commands'
 import type { ProgressEvent, VideoSurface } from '@/components/consume/video-surface'
 import { decode } from '@/lib/decode'
+import { serverNowMs } from '@/platform/clock'
 import type { EpisodeEntryVideoModule } from '@/platform/shell'
 import { releaseEntryVideoToken } from '../../playback/entry-video/entry-warmup'
 
@@ -203,7 +204,7 @@ export function createEntryVideoDriver(options: EntryVideoOptions) {
 
   /** Addresses that have ended are the owner's to renew; anything else is a reason to go on in the page. */
   function fail(position?: number, code?: unknown): void {
-    const hasExpired = Date.parse(surface.expiresAt ?? '') <= Date.now()
+    const hasExpired = Date.parse(surface.expiresAt ?? '') <= serverNowMs()
     const cause = code === 'http_403' ? 'http_403' : hasExpired ? 'auth_expired' : undefined
     if (!cause) return fallBack(position)
     dispose()

@@ -69,7 +69,7 @@ it('refuses a second answer while the first is on its way, until it is cleared',
 it.each([
   ['a day later', DAY_MS, true],
   ['a moment after that', DAY_MS + 1, false],
-  ['on a clock that was set back', -1, false],
+  ['on a clock that was set back', -1, true],
 ])('%s: the text is kept: %s', async (_name, laterMs, isKept) => {
   await write()
   vi.setSystemTime(NOW + laterMs)

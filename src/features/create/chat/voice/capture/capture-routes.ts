@@ -1,3 +1,4 @@
+import { monotonicNowMs } from '@/platform/clock'
 import { shellModule } from '@/platform/shell'
 import { hasNativeAudioRecorder } from '@/platform/recorder/native-audio-recorder'
 import { removeRecordedFile } from '@/platform/recorder/phone-take'
@@ -87,7 +88,7 @@ function createRecorderRoute(find: () => VoiceRecorder, reports: RouteReports, a
       return true
     }
     // Nobody has stopped the new take, and it isn't full: this can only be the old one.
-    const isUnexpected = !isStopping && Date.now() - startedAt < VOICE_RECORDING_LIMIT_MS - 1000
+    const isUnexpected = !isStopping && monotonicNowMs() - startedAt < VOICE_RECORDING_LIMIT_MS - 1000
     const isLate = mayReportLate && isUnexpected
     mayReportLate = false
     return isLate
@@ -98,7 +99,7 @@ function createRecorderRoute(find: () => VoiceRecorder, reports: RouteReports, a
     reportsStart: () => connect().onStart !== undefined,
     start() {
       isStopping = false
-      startedAt = Date.now()
+      startedAt = monotonicNowMs()
       const found = connect()
       listen()
       found.start(VOICE_RECORDER_SETTINGS)
@@ -142,14 +143,14 @@ function createWebRoute(microphone: WebMicrophone, reports: RouteReports): Captu
       const opened = await microphone.open()
       if (opening !== own) return opened.close()
       recording = opened
-      const startedAt = Date.now()
+      const startedAt = monotonicNowMs()
       const end = (report: () => void) => () => {
         if (recording !== opened) return
         recording = undefined
         report()
       }
       opened.audio.then(
-        (audio) => end(() => reports.recorded({ audio, duration: Date.now() - startedAt }))(),
+        (audio) => end(() => reports.recorded({ audio, duration: monotonicNowMs() - startedAt }))(),
         end(reports.failed),
       )
     },

@@ -1,4 +1,5 @@
 import { ref } from 'vue'
+import { monotonicNowMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { recognizeTake, saveTake, type Recognizers } from './take-contents'
 import type { createTakeResults } from './take-results'
@@ -15,7 +16,9 @@ import {
 import { createVoiceMeter, type MeterSource } from './voice-meter'
 
 export interface Take {
+  /** On the clock that only grows. */
   startedAt: number
+  /** On the phone's clock. */
   stoppedAt?: number
   /** Its recorder has yet to say that it listens. */
   awaitsStart?: boolean
@@ -79,7 +82,7 @@ export function createTakes(options: TakesOptions) {
 
   function listen(own: Take): void {
     own.awaitsStart = false
-    own.startedAt = Date.now()
+    own.startedAt = monotonicNowMs()
     isRecording.value = true
     meter.start(options.levels(), own.startedAt, () => {
       markFull()
@@ -92,10 +95,10 @@ export function createTakes(options: TakesOptions) {
     if (!own?.isBound) return report.cleanup?.()
     own.isBound = false
     clearTimeout(deadline)
-    if (Date.now() - own.startedAt >= VOICE_RECORDING_LIMIT_MS) markFull()
+    if (monotonicNowMs() - own.startedAt >= VOICE_RECORDING_LIMIT_MS) markFull()
     meter.stop()
     isRecording.value = false
-    const durationMs = report.duration ?? Date.now() - own.startedAt
+    const durationMs = report.duration ?? monotonicNowMs() - own.startedAt
     if ((report.tempFilePath || report.audio) && durationMs >= SHORTEST_MS) {
       return void (options.deferRecognition ? keep(own, report, durationMs) : recognize(own, report, durationMs))
     }
@@ -143,7 +146,7 @@ export function createTakes(options: TakesOptions) {
       results.startOver()
       meter.elapsedSeconds.value = 0
       limitReached.value = false
-      current = { startedAt: Date.now() }
+      current = { startedAt: monotonicNowMs() }
       return current
     },
     /** A take that has no result, and never will. */

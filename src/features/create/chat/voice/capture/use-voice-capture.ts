@@ -1,5 +1,6 @@
 import { computed, ref } from 'vue'
 import { ensureMicrophonePermission } from '@/components/permission/microphone-permission'
+import { monotonicNowMs } from '@/platform/clock'
 import { chooseRoute } from './capture-routes'
 import type { Recognizers } from './take-contents'
 import { createTakeResults } from './take-results'
@@ -70,7 +71,7 @@ export function useVoiceCapture(options: VoiceCaptureOptions = {}) {
   async function begin(own: Take): Promise<VoiceResult> {
     own.isBound = true
     // The user may have taken a while to allow it.
-    own.startedAt = Date.now()
+    own.startedAt = monotonicNowMs()
     try {
       own.awaitsStart = route.reportsStart()
       if (!own.awaitsStart && !route.asksItself) takes.listen(own)

@@ -1,4 +1,5 @@
 import { ref, shallowRef } from 'vue'
+import { monotonicNowMs } from '@/platform/clock'
 
 const LEVELS = 40
 const LEVEL_EVERY_MS = 80
@@ -37,12 +38,13 @@ export function createVoiceMeter(limitSeconds: number) {
   }
 
   function followLevels(source: MeterSource, everyMs: number): void {
-    const startedAt = Date.now()
+    const startedAt = monotonicNowMs()
     clearInterval(levelTimer)
     levelTimer = setInterval(() => {
       try {
         showLevels(source)
-        const isFound = waveform.value.some((level) => level > 0) || Date.now() - startedAt > FIRST_LEVEL_WITHIN_MS
+        const isFound =
+          waveform.value.some((level) => level > 0) || monotonicNowMs() - startedAt > FIRST_LEVEL_WITHIN_MS
         if (isFound && everyMs < LEVEL_EVERY_MS) followLevels(source, LEVEL_EVERY_MS)
       } catch {
         clearInterval(levelTimer)
@@ -58,7 +60,7 @@ export function createVoiceMeter(limitSeconds: number) {
       stop()
       if (source.readSpectrum || source.getAmplitude) followLevels(source, FIRST_LEVEL_EVERY_MS)
       clock = setInterval(() => {
-        elapsedSeconds.value = Math.min(limitSeconds, Math.floor((Date.now() - startedAt) / 1000))
+        elapsedSeconds.value = Math.min(limitSeconds, Math.floor((monotonicNowMs() - startedAt) / 1000))
         if (elapsedSeconds.value === limitSeconds) onLimit()
       }, CLOCK_EVERY_MS)
     },

@@ -1,5 +1,6 @@
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { renewEndingToken } from '@/api/renew-ending-token'
 import type { RequestClient } from '@/api/request-client'
 import { assertConsumerScope, captureConsumerScope } from '@/api/service-runtime'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
@@ -29,8 +30,7 @@ export function createGuardedVoiceClient(isActive: () => boolean): RequestClient
   /** The token can run out while somebody talks. */
   async function refreshWhenExpired(): Promise<void> {
     requireToken()
-    const expiresAt = Date.parse(session.getAccessExpiresAt() ?? '')
-    if (userId && expiresAt <= Date.now()) await client.refreshSession()
+    if (userId) await renewEndingToken()
   }
 
   return {

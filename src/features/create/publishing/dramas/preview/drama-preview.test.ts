@@ -21,7 +21,7 @@ it.each<[string, object, string | undefined]>([
   ['the stream', { sources: [{ ...mp4, url: 'http://media.test/a.mp4' }, hls] }, hls.url],
   ['nothing from an address with a blank', { sources: [{ ...mp4, url: 'https://media.test/a b.mp4' }] }, undefined],
   ['nothing of another episode', { episodeId: 'e2' }, undefined],
-  ['nothing that ends at once', { expiresAt: inSeconds(0.5) }, undefined],
+  ['what has just come, though it seems to have ended', { expiresAt: inSeconds(-600) }, mp4.url],
   ['nothing without a version', { generation: 0 }, undefined],
 ])('plays %s', async (_case, changes, sourceUrl) => {
   const lease = { assetId: 'd1', episodeId: 'e1', mediaId: 'm1', generation: 1, expiresAt: inSeconds(300) }

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decode, filled, positiveInteger } from '@/lib/decode'
+import { decode, filled, instant, positiveInteger } from '@/lib/decode'
+import { endOnArrival } from '@/platform/arrival'
 import { unwrapData } from '../../../works/record-readers'
 import { dramaPath } from '../drama-service'
 
@@ -17,18 +18,12 @@ export interface DramaPreviewDescriptor {
 
 export type DramaPreviewResult = { ok: true; data: DramaPreviewDescriptor } | { ok: false; message: string }
 
-/** A lease that is all but over isn't worth loading a video for. */
-const LEAST_LEASE_MS = 1000
-
 const leaseSchema = v.object({
   assetId: v.string(),
   episodeId: v.string(),
   mediaId: filled,
   generation: positiveInteger,
-  expiresAt: v.pipe(
-    v.string(),
-    v.check((instant) => Date.parse(instant) - Date.now() > LEAST_LEASE_MS),
-  ),
+  expiresAt: v.pipe(instant, v.transform(endOnArrival)),
   sources: v.array(v.unknown()),
 })
 const sourceSchema = v.object({

@@ -2,6 +2,7 @@ import { shallowRef } from 'vue'
 import type { PlayerAdapter, SurfaceEvent } from '@/components/consume/player-types'
 import { createVideoPlayerAdapter } from '@/components/consume/video-player-adapter'
 import type { VideoSurface } from '@/components/consume/video-surface'
+import { serverNowMs } from '@/platform/clock'
 import { createVideoContextAdapter } from '@/platform/video-context'
 import type { DramaPreviewDescriptor } from './drama-preview'
 
@@ -48,7 +49,7 @@ export function createOwnerPreviewPlayer(wishes: PreviewWishes) {
     })
     const { mediaId, sourceUrl, expiresAt } = next
     own.bind({ mediaId, sourceUrl, expiresAt, generation: next.generation, mediaGeneration: next.generation })
-    watchLease(Math.max(0, Date.parse(expiresAt) - Date.now()), isRenewal)
+    watchLease(Math.max(0, Date.parse(expiresAt) - serverNowMs()), isRenewal)
   }
 
   function take(event: SurfaceEvent, player: PlayerAdapter): void {
