@@ -38,8 +38,6 @@ interface Outgoing extends PendingThreadMessage {
 
 const LONGEST_PAUSE_MS = 15_000
 const LEAVES_BY_ITSELF_MS = 86_400_000
-/** So much later every server lists a talk with words. */
-const LISTED_WITHIN_MS = 60_000
 /** So far may the server's clock be behind the phone's. */
 const CLOCK_DRIFT_MS = 60_000
 const UNKNOWN = '发送结果未知，请回查后重试'
@@ -269,9 +267,8 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
       if (lastSequence > 0) know(lastSequence)
       dropKnown()
     },
-    /** A list that was asked for then lacks the talk, though it has been listed before, or all words have been there for long. */
-    isHidden: (askedAtMs: number): boolean =>
-      listedSequence > 0 || (!findNext() && askedAtMs - arrivedAtMs > LISTED_WITHIN_MS),
+    /** A list that was asked for then lacks the talk, though it has been listed before, or all words had arrived. */
+    isHidden: (askedAtMs: number): boolean => listedSequence > 0 || (!findNext() && askedAtMs > arrivedAtMs),
     /** What was said on this phone at that place of the talk. */
     idAt: (sequence: number): string | undefined => places.get(sequence),
   }
