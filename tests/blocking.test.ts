@@ -3,6 +3,7 @@ import { findSamplePerson } from '../service/people'
 import { openApp } from './support/app'
 import { seeInPassing } from './support/passing-words'
 import { openOtherPhone } from './support/signed-in'
+import { openFeed } from './support/watching'
 
 const idOf = (name: string): string => findSamplePerson(name)?.userId ?? ''
 
@@ -36,4 +37,19 @@ it('blocks a stranger from what they wrote, says so on their page, and lets them
   await tap('解除拉黑')
   await tap('解除')
   await page.getByRole('button', { name: '加关注' }).waitFor()
+})
+
+it('shows nothing more of an author whom somebody has blocked from the feed', async () => {
+  const { page } = await openFeed({ phone: 'android', as: 'heqingshan' })
+  const cards = page.locator('.page:not([inert]) .card-frame')
+  const active = page.locator('.page:not([inert]) .card-frame:not([inert])')
+  const theirs = cards.filter({ hasText: /雨停之前别回头|旧书店不打烊/ })
+  // The first card and the third are of the same author.
+  await expect.poll(() => theirs.count()).toBe(2)
+  await active.getByRole('button', { name: '分享' }).tap()
+  await page.getByRole('button', { name: '拉黑作者' }).tap()
+  await page.getByRole('button', { name: '拉黑', exact: true }).tap()
+  await active.getByText('夜车开往海边').waitFor()
+  await expect.poll(() => cards.count()).toBe(3)
+  expect(await theirs.count()).toBe(0)
 })
