@@ -11,9 +11,14 @@ async function openWithChats() {
     await list.getByText(`《${title}》`).tap()
     await list.waitFor({ state: 'detached' })
   }
+  const beginChat = async (): Promise<void> => {
+    await page.getByRole('button', { name: '打开采访列表' }).tap()
+    await page.getByRole('button', { name: '新聊天' }).tap()
+    await list.waitFor({ state: 'detached' })
+  }
   const chat = chatOn(app)
   await chat.chooseKeyboard()
-  return { ...app, ...chat, list, openChat }
+  return { ...app, ...chat, list, openChat, beginChat }
 }
 
 it('opens earlier chats, each with the text that was begun in it, and closes one layer at a time', async () => {
@@ -44,7 +49,7 @@ it('opens earlier chats, each with the text that was begun in it, and closes one
 })
 
 it('keeps each text with its chat while no chat can be opened', async () => {
-  const { context, field, openChat } = await openWithChats()
+  const { context, field, openChat, beginChat } = await openWithChats()
   await openChat('外婆的红伞')
   await field.fill('写给外婆的')
   await context.setOffline(true)
@@ -52,8 +57,13 @@ it('keeps each text with its chat while no chat can be opened', async () => {
   await field.fill('写给铺子的')
   await openChat('外婆的红伞')
   await expect.poll(() => field.inputValue()).toBe('写给外婆的')
+  await beginChat()
+  await expect.poll(() => field.inputValue()).toBe('')
+  await field.fill('写给新的')
   await openChat('修伞铺里的人')
   await expect.poll(() => field.inputValue()).toBe('写给铺子的')
+  await beginChat()
+  await expect.poll(() => field.inputValue()).toBe('写给新的')
 })
 
 it('takes the first words of a new chat without a network, shows them at once after a restart, and sends them once', async () => {
