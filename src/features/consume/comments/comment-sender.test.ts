@@ -97,16 +97,18 @@ it('looks for one that an earlier version of the app has sent, once', async () =
   expect(asked()).toEqual(['GET', 'POST'])
 })
 
-it.each<CommentReply>(['lost', { error: 'busy', status: 503 }, { error: 'rate_limited', status: 429 }])(
-  'sends nothing again while the server can not say what has arrived: %o',
-  async (reply) => {
-    replies.GET = reply
-    await send()
-    asked()
-    expect(await send()).toMatchObject({ error: { message: '还不知道评论有没有发出，请重试' } })
-    expect(asked()).toEqual(['GET'])
-  },
-)
+it.each<CommentReply>([
+  'lost',
+  { error: 'busy', status: 503 },
+  { error: 'rate_limited', status: 429 },
+  { error: 'unauthorized', status: 401 },
+])('sends nothing again while the server can not say what has arrived: %o', async (reply) => {
+  replies.GET = reply
+  await send()
+  asked()
+  expect(await send()).toMatchObject({ error: { message: '还不知道评论有没有发出，请重试' } })
+  expect(asked()).toEqual(['GET'])
+})
 
 it('takes the same words for new ones once the field was empty', async () => {
   await send()
