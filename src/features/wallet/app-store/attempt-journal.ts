@@ -1,9 +1,11 @@
 import * as v from 'valibot'
 import { nonEmpty } from '@/lib/decode'
 import { createStoredNote } from '../payments/stored-note'
+import { writeOrderNote } from '../points/points-order-note'
 import type { AppleAttemptRecord } from './attempt-record'
 import type { AppleBuyer } from './buyer'
 import { ApplePurchaseUnsettledError } from './purchase-errors'
+import type { AppleSettlement } from './settlement-calls'
 
 const text = v.optional(v.string())
 const recordSchema = v.pipe(
@@ -63,6 +65,14 @@ export function writeAppleAttempt(till: Till, record: AppleAttemptRecord): boole
 /** Writes it anew only if it is still there: it may have been settled meanwhile. */
 export function updateAppleAttempt(till: Till, record: AppleAttemptRecord): void {
   if (readAppleAttempt(till)?.id === record.id) writeAppleAttempt(till, record)
+}
+
+/** The server has seen to it. Its order's note stands for what was paid, until its buyer has read how that ended. */
+export function endAppleAttempt(till: Till, record: AppleAttemptRecord, settlement: AppleSettlement | null): void {
+  if (settlement?.orderId && settlement.state !== 'failed') {
+    writeOrderNote([record.id, record.productId, settlement.orderId])
+  }
+  clearAppleAttempt(till, record)
 }
 
 export function clearAppleAttempt(till: Till, { id }: AppleAttemptRecord): void {

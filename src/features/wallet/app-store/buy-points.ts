@@ -1,5 +1,11 @@
 import { fetchAppleCatalog, readApplePrice, type AppleCatalog, type ApplePackage } from './apple-catalog'
-import { clearAppleAttempt, readAppleAttempt, updateAppleAttempt, writeAppleAttempt } from './attempt-journal'
+import {
+  clearAppleAttempt,
+  endAppleAttempt,
+  readAppleAttempt,
+  updateAppleAttempt,
+  writeAppleAttempt,
+} from './attempt-journal'
 import { createAttemptId, type AppleAttemptRecord } from './attempt-record'
 import { AppleOfferChangedError, ApplePurchaseStoppedError, ApplePurchaseUnsettledError } from './purchase-errors'
 import { settleAppleTransactions } from './settle-purchases'
@@ -53,7 +59,7 @@ export async function purchaseApplePoints(purchase: ApplePurchase): Promise<Appl
   buyer.assert()
   assertNothingOpen(catalog)
   if (!catalog.items.some(({ productId }) => productId === chosen.id)) throw new Error('请重新选择积分包')
-  const earlier = await settleAppleTransactions(catalog, 'all', isActive)
+  const earlier = await settleAppleTransactions(catalog)
   buyer.assert()
   const last = earlier.at(-1)
   if (last) return { ...last, recovered: true }
@@ -89,7 +95,7 @@ export async function purchaseApplePoints(purchase: ApplePurchase): Promise<Appl
       updateAppleAttempt(catalog, attempt)
     }
     const settlement = await deliverTransaction(buyer, transaction)
-    if (isActive()) clearAppleAttempt(catalog, attempt)
+    endAppleAttempt(catalog, attempt, settlement)
     return { ...settlement, attemptId: attempt.id, recovered: false }
   } catch (error) {
     if (isWritten && error instanceof ApplePurchaseStoppedError) clearAppleAttempt(catalog, attempt)

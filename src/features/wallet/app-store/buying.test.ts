@@ -3,6 +3,7 @@ import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import type { Pose } from '../../../../dev/posed-phone/pose'
 import type { FaultOrder } from '../../../../service/fault-orders'
 import { subscribePointsArrived } from '../points-arrived'
+import { readOrderNote } from '../points/points-order-note'
 import { loadApplePackages } from './apple-catalog'
 import { readAppleAttempt } from './attempt-journal'
 import { purchaseApplePoints } from './buy-points'
@@ -89,7 +90,8 @@ it('credits at a start what was approved meanwhile, and keeps it for the page to
   const asked = phone.sent.length
   await settlePendingApplePurchases()
   expect(phone.sent.slice(asked).filter(({ path }) => path.endsWith('/verify'))).toEqual([])
-  expect(await look()).toEqual({ settled: [expect.objectContaining({ state: 'delivered' })], isOpen: false })
+  const [order] = (await phone.readBooks()).orders
+  expect([await look(), readOrderNote()?.[2]]).toEqual([{ settled: [], isOpen: false }, order?.orderId])
   expect(await credited()).toBe(60)
 })
 

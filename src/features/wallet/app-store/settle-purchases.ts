@@ -1,6 +1,6 @@
 import type { AppStoreTransaction } from '@/platform/shell'
 import type { AppleCatalog } from './apple-catalog'
-import { clearAppleAttempt, readAppleAttempt, updateAppleAttempt, writeAppleAttempt } from './attempt-journal'
+import { endAppleAttempt, readAppleAttempt, updateAppleAttempt, writeAppleAttempt } from './attempt-journal'
 import { createAttemptId, isOverADayOld, type AppleAttemptRecord } from './attempt-record'
 import { ApplePurchaseStoppedError, ApplePurchaseUnsettledError, classifyStoreKitError } from './purchase-errors'
 import {
@@ -20,16 +20,10 @@ import {
   tryToFinish,
 } from './store-queue'
 
-/**
- * "attempt": only the purchase that was written down. "all": all purchases that the store's queue holds for this account. "silent":
- * the same while no page is there to tell of it, so what was written down stays until a page has told.
- */
-export type SettlementReach = 'attempt' | 'all' | 'silent'
+/** "attempt": only the purchase that was written down. "all": all purchases that the store's queue holds for this account. */
+export type SettlementReach = 'attempt' | 'all'
 
 const NOT_SEEN = '暂未查到付款，可能尚未获得批准。'
-
-/** Settled while nobody looked. The server needn't be asked again at every return to the app. */
-const settledInSilence = new Set<string>()
 
 const nameOf = ({ userName }: AppStoreTransaction): string => userName?.toLowerCase() ?? ''
 
@@ -102,11 +96,7 @@ async function isOwn({ appAccountToken, purchaseAttempts }: AppleCatalog, transa
 }
 
 /** Something paid of which this phone has no note, such as one that was bought before the app was installed anew. */
-async function settleFound(
-  catalog: AppleCatalog,
-  transaction: AppStoreTransaction,
-  isSeen: () => boolean,
-): Promise<AppleSettlement | null> {
+async function settleFound(catalog: AppleCatalog, transaction: AppStoreTransaction): Promise<AppleSettlement | null> {
   const { buyer, appAccountToken } = catalog
   buyer.assert()
   if (!(await isOwn(catalog, transaction))) return null
@@ -129,21 +119,11 @@ async function settleFound(
   }
   writeAppleAttempt(catalog, record)
   const settlement = await deliverTransaction(buyer, transaction)
-  endAttempt(catalog, record, isSeen())
+  endAppleAttempt(catalog, record, settlement)
   return settlement
 }
 
-/** What its buyer hasn't been told stays written down. */
-function endAttempt(catalog: AppleCatalog, record: AppleAttemptRecord, isTold: boolean): void {
-  if (isTold) clearAppleAttempt(catalog, record)
-  else settledInSilence.add(record.id)
-}
-
-async function settle(
-  catalog: AppleCatalog,
-  reach: SettlementReach,
-  isSeen: () => boolean,
-): Promise<AppleSettlement[]> {
+async function settle(catalog: AppleCatalog, reach: SettlementReach): Promise<AppleSettlement[]> {
   const { buyer } = catalog
   buyer.assert()
   const before = readAppleAttempt(catalog)
@@ -156,10 +136,10 @@ async function settle(
 
   const settled: AppleSettlement[] = []
   let unsettled: Error | undefined
-  if (record && !(reach === 'silent' && settledInSilence.has(record.id))) {
+  if (record) {
     try {
       const settlement = await settleAttempt(catalog, record, queue)
-      endAttempt(catalog, record, isSeen() || settlement === null || settlement.state === 'failed')
+      endAppleAttempt(catalog, record, settlement)
       if (settlement) settled.push(settlement)
     } catch (error) {
       if (reach === 'attempt' || !(error instanceof ApplePurchaseUnsettledError)) throw error
@@ -171,7 +151,7 @@ async function settle(
   for (const transaction of queue ?? []) {
     if (record && isOfAttempt(catalog, record, transaction)) continue
     try {
-      const settlement = await settleFound(catalog, transaction, isSeen)
+      const settlement = await settleFound(catalog, transaction)
       if (settlement) settled.push(settlement)
     } catch (error) {
       if (!record || !(error instanceof ApplePurchaseUnsettledError)) throw error
@@ -191,12 +171,11 @@ let running: RunningSettlement | undefined
 
 /**
  * Finds out what has become of payments to the store, and has the server credit them. One settlement runs at a time, and calls for
- * the same one share it. While `isSeen` is false nobody can be told, so what was settled stays written down.
+ * the same one share it.
  */
 export async function settleAppleTransactions(
   catalog: AppleCatalog,
   reach: SettlementReach = 'all',
-  isSeen: () => boolean = () => reach !== 'silent',
 ): Promise<AppleSettlement[]> {
   const { buyer } = catalog
   buyer.assert()
@@ -205,9 +184,9 @@ export async function settleAppleTransactions(
     if (accountId !== buyer.accountId || scope !== buyer.scope) throw new ApplePurchaseUnsettledError('query')
     if (other === reach || other === 'all') return outcome
     await outcome.catch(() => {})
-    return settleAppleTransactions(catalog, reach, isSeen)
+    return settleAppleTransactions(catalog, reach)
   }
-  const own: RunningSettlement = { ...buyer, reach, outcome: settle(catalog, reach, isSeen) }
+  const own: RunningSettlement = { ...buyer, reach, outcome: settle(catalog, reach) }
   running = own
   try {
     return await own.outcome

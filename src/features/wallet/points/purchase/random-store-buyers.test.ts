@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { watch } from 'vue'
 import { parseQuery } from '@/lib/query'
 import { messages } from '@/platform/messages/message-state'
 import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../../tests/support/chance'
+import { drawEnd } from '../../../../../tests/support/end-notice'
 import { awaitBuyer, linger, stayMs } from '../../../../../tests/support/lingering-buyer'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import {
@@ -13,6 +13,8 @@ import {
   wish,
   type PointsBuyer,
 } from '../../../../../tests/support/points-buyer'
+import { readLine } from '../../../../../tests/support/reader'
+import { slowAnswers } from '../../../../../tests/support/slow-answers'
 import { spoilCall } from '../../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../../tests/support/walked-pages'
 import { settlePendingApplePurchases } from '../../app-store/settle-at-start'
@@ -38,12 +40,19 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-function showSale(query: Record<string, string>, chance: Chance, buyer: PointsBuyer, tell: () => void): WalkedPage {
-  const { result, ...page } = openPageSetup(() => {
-    const purchase = useStorePurchase()
-    watch(purchase.lastPurchase, (text) => text && tell(), { flush: 'sync' })
-    return purchase
-  }, query)
+function showSale(query: Record<string, string>, chance: Chance, buyer: PointsBuyer): WalkedPage {
+  const { result, ...page } = openPageSetup(
+    () => {
+      const purchase = useStorePurchase()
+      readLine(
+        () => purchase.lastPurchase.value?.orderId ?? '',
+        (orderId) => buyer.told.add(orderId),
+      )
+      return purchase
+    },
+    query,
+    ({ lastPurchase }) => drawEnd(lastPurchase.value),
+  )
   const { offers, isLocked, isBuying, isChecking } = result
   const sells = (): boolean => !describeStorePurchase(offers).retryAvailable
   function submit(): void {
@@ -73,25 +82,18 @@ async function buyAtRandom(seed: number) {
   const phone = await openBuyerPhone(OWN)
   Object.assign(phone.pose, { system: 'ios', storeQueue: chance.pick(['whole', 'decided']) })
 
+  const hurryAnswers = slowAnswers(chance)
   const buyer: PointsBuyer = { wishes: 0, told: new Set() }
   /** How often they have said that an earlier purchase may be paid as well. */
   let extraWishes = 0
-  /** A few words beside the offer tell of an earlier purchase. */
-  let isToldInPassing = false
   const walk = walkPages({
     start: () => showPointsCentre(phone),
     pageFor(url) {
       const query = parseQuery(url.split('?')[1])
-      if (url.includes('points-buy')) return showSale(query, chance, buyer, () => (isToldInPassing = true))
+      if (url.includes('points-buy')) return showSale(query, chance, buyer)
       return url.includes('points-success') ? showReceipt(query, buyer) : null
     },
   })
-  async function read(): Promise<void> {
-    if (!isToldInPassing) return
-    isToldInPassing = false
-    for (const { orderId } of (await phone.readBooks()).orders) buyer.told.add(orderId)
-  }
-
   /** The shell looks for what was paid whenever the app is shown. */
   function show(): void {
     void settlePendingApplePurchases()
@@ -103,10 +105,13 @@ async function buyAtRandom(seed: number) {
     vi.setSystemTime(Date.now() + ms)
     show()
   }
+  /** Some want to buy at once. */
   async function restart(): Promise<void> {
     walk.restart()
+    hurriedSteps = 5
     void settlePendingApplePurchases()
   }
+  let hurriedSteps = 0
   let isForeign = false
   async function lendPhone(): Promise<void> {
     await phone.signInAs('xiaoman')
@@ -130,10 +135,10 @@ async function buyAtRandom(seed: number) {
     if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
     const deed = chance.isIn(0.8) ? press : chance.pick([leave, leave, lendPhone, restart])
     await deed?.()
-    await pass(chance.pick([20, 500, 3000, 30_000]) ?? 0)
+    hurriedSteps -= 1
+    await pass(chance.pick(hurriedSteps > 0 ? [20, 500] : [20, 500, 3000, 30_000]) ?? 0)
     await awaitBuyer()
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
-    await read()
   }
 
   // With a good network and a day later everybody gets what they wanted.
@@ -153,7 +158,6 @@ async function buyAtRandom(seed: number) {
     const isBuying = walk.top().sells()
     void walk.top().presses()[0]?.()
     await pass(stayMs(phone.pose) + 10_000)
-    await read()
     isLed &&= !isBuying || isContent(buyer) || countPaid() < buyer.wishes
   }
   const paid = countPaid()
@@ -163,6 +167,7 @@ async function buyAtRandom(seed: number) {
   walk.close()
   await pass(100_000)
   messages.hideToast()
+  hurryAnswers()
   phone.close()
   return end
 }

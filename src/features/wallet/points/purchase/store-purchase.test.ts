@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { messages } from '@/platform/messages/message-state'
 import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
+import { drawEnd } from '../../../../../tests/support/end-notice'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import type { Pose } from '../../../../../dev/posed-phone/pose'
 import type { FaultOrder } from '../../../../../service/fault-orders'
@@ -33,7 +34,7 @@ afterEach(async () => {
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 async function openPurchase(query: Record<string, string> = {}) {
-  const page = openPageSetup(useStorePurchase, query)
+  const page = openPageSetup(useStorePurchase, query, ({ lastPurchase }) => drawEnd(lastPurchase.value))
   await pass(50)
   const press = async (): Promise<void> => {
     page.result.submit()
@@ -105,7 +106,8 @@ it.each<[string, Partial<Pose>, FaultOrder | undefined]>([
   expect([arrived.mock.calls.length, await phone.readPoints()]).toEqual([1, 5060])
   stop()
   const page = await openPurchase()
-  expect([page.lastPurchase.value, page.says()[0]]).toEqual([EARLIER, '通过 App Store 购买'])
+  expect([page.lastPurchase.value?.text, page.says()[0]]).toEqual([EARLIER, '通过 App Store 购买'])
+  await pass(1000)
   await page.press()
   expect(await phone.readPoints()).toBe(5120)
 })
@@ -234,8 +236,8 @@ it('leaves what one person has bought to them', async () => {
   await page.press()
   await phone.signInAs('xiaoman')
   await pass(50)
-  const says = () => [page.says()[0], page.lastPurchase.value]
-  expect([says(), await phone.readPoints()]).toEqual([['通过 App Store 购买', ''], 5000])
+  const says = () => [page.says()[0], page.lastPurchase.value?.text]
+  expect([says(), await phone.readPoints()]).toEqual([['通过 App Store 购买', undefined], 5000])
   await phone.signInAs('chenmo')
   await pass(50)
   expect([says()[1], await phone.readPoints()]).toEqual([EARLIER, 5060])

@@ -8,7 +8,7 @@ import { whileSame } from '@/lib/while-same'
 import { isAppVisible } from '@/platform/app-visibility'
 import { showModal } from '@/platform/messages'
 import { onHide, onShow, onUnload, topPage, usePage } from '@/platform/page-host'
-import { patienceLeftMs, type AppleAttemptRecord } from '../../app-store/attempt-record'
+import { patienceLeftMs } from '../../app-store/attempt-record'
 import { purchaseApplePoints } from '../../app-store/buy-points'
 import {
   AppleOfferChangedError,
@@ -17,11 +17,13 @@ import {
   AppleStoreError,
 } from '../../app-store/purchase-errors'
 import { settleAppleTransactions } from '../../app-store/settle-purchases'
-import { isDelivered, type AppleSettlement } from '../../app-store/settlement-calls'
-import { formatPointCount } from '../../payments/money-texts'
+import type { AppleSettlement } from '../../app-store/settlement-calls'
+import { askAgain, type EndedPurchase } from '../../payments/ended-purchase'
 import { paymentNews } from '../../payments/payment-wait'
 import { createPollWindow } from '../../payments/poll-window'
 import { openPointsOutcome } from '../points-pages'
+import { findEndedPurchase } from './ended-purchase'
+import { readOrRecoverNote } from './recover-note'
 import { createStoreOffers } from './store-offers'
 
 type Ending = AppleSettlement & { recovered?: boolean }
@@ -34,12 +36,6 @@ const ASK_BUY_ANEW = {
 }
 const NOTHING_OPEN = '没有待确认的购买，可以选购积分。'
 const NOT_BOUGHT = '购买未完成，请稍后重试。'
-
-/** What its buyer reads beside the offer. Not every purchase was written down, so its points may be unknown. */
-function describeDelivery({ recovered }: Ending, points: number | undefined): string {
-  const credited = points ? `上次购买的 ${formatPointCount(points)} 积分已到账` : '此前的购买已到账'
-  return recovered ? `${credited}。如仍需购买，请再次确认。` : credited
-}
 
 /** What is told of a purchase that has brought no points. */
 function describeEnd({ state, failureKind, recovered }: Ending): string {
@@ -62,8 +58,7 @@ export function useStorePurchase() {
   const isBuying = shallowRef(false)
   /** The buyer has asked how things stand. */
   const isChecking = shallowRef(false)
-  /** What became of an earlier purchase. */
-  const lastPurchase = shallowRef('')
+  const lastPurchase = shallowRef<EndedPurchase | null>(null)
   const polls = createPollWindow(async () => {
     await check()
     return state.attempt !== null
@@ -107,11 +102,12 @@ export function useStorePurchase() {
     if (!isShown || !catalog || status !== 'ready' || isBuying.value) return null
     const isCurrent = capture()
     try {
-      const settled = await settleAppleTransactions(catalog, attempt ? 'attempt' : 'all', () => isShown && isCurrent())
+      const settled = await settleAppleTransactions(catalog, attempt ? 'attempt' : 'all')
       if (!isCurrent()) return null
       offers.readAttempt()
       const last = settled.at(-1)
-      if (last) await showEnd(last, last.attemptId === attempt?.id ? attempt : null)
+      if (await showLast()) return null
+      if (last) tell(describeEnd(last))
       else if (attempt && !state.attempt) tell(NOT_BOUGHT)
       else if (isUnread && isChecking.value) tell(NOTHING_OPEN)
       return null
@@ -122,16 +118,20 @@ export function useStorePurchase() {
     }
   }
 
-  /** While the page is hidden it stays written down, and the next look finds it again. */
-  async function showEnd(ending: Ending, attempt: AppleAttemptRecord | null): Promise<void> {
-    const { orderId, attemptId } = ending
-    if (!isShown) return
-    const isOwn = attemptId !== undefined && attemptId === ownAttemptId
-    const isLed = isOwn && orderId && isDelivered(ending) && (await openPointsOutcome({ orderId, continuationId })).ok
-    if (isLed) return
-    const points = state.catalog?.items.find(({ productId }) => productId === attempt?.productId)?.points
-    if (isDelivered(ending)) lastPurchase.value = describeDelivery(ending, points)
-    else tell(describeEnd(ending))
+  /**
+   * Leads to the order of what was bought here, and tells of an earlier one. False when there is nothing to read. Fails while the
+   * server can't say. `isAsked`: for a press that would buy.
+   */
+  async function showLast(isAsked = false): Promise<boolean> {
+    const isCurrent = capture()
+    const [attemptId, , orderId] = (await readOrRecoverNote(isCurrent)) ?? []
+    if (!isCurrent() || !isShown) return true
+    const isOwn = orderId && attemptId === ownAttemptId
+    if (isOwn && (await openPointsOutcome({ orderId, continuationId })).ok) return true
+    const ended = await findEndedPurchase(isCurrent)
+    if (!isCurrent()) return true
+    if (ended) lastPurchase.value = isAsked ? askAgain(ended) : ended
+    return ended !== null
   }
 
   async function buy(): Promise<void> {
@@ -141,14 +141,14 @@ export function useStorePurchase() {
     const isCurrent = capture()
     const isActive = (): boolean => isShown && isCurrent()
     isBuying.value = true
-    lastPurchase.value = ''
+    lastPurchase.value = null
     try {
-      if (!(await offers.canBuyAgain())) return
+      if (!(await offers.canBuyAgain()) || (await showLast(true))) return
       const ending = await purchaseApplePoints({ catalog, chosen, isActive })
       if (!isCurrent()) return
       if (!ending.recovered) ownAttemptId = ending.attemptId
       offers.readAttempt()
-      await showEnd(ending, null)
+      if (!(await showLast(ending.recovered))) tell(describeEnd(ending))
     } catch (error) {
       if (isCurrent()) await showFailure(error)
     } finally {
@@ -213,7 +213,7 @@ export function useStorePurchase() {
     offers.forget()
     ownAttemptId = undefined
     untold = ''
-    lastPurchase.value = ''
+    lastPurchase.value = null
     isAllowed.value = readSessionOwner() !== ''
     if (isAllowed.value) void load()
   })
