@@ -7,6 +7,7 @@ import { createCeremonyDraftStore } from '@/features/launch/apply/draft-store'
 import { pageNavigator } from '@/platform/page-host/host'
 import { findSamplePerson } from '../../service/people'
 import { creationOf } from '../../service/creation/creation-world'
+import { authRoutes } from '../../service/auth'
 import { addSampleChats } from '../../service/creation/sample-chats'
 import { deskOf } from '../../service/premieres/applications/desk'
 import { applicationRoutes } from '../../service/premieres/applications/application-routes'
@@ -14,12 +15,13 @@ import { eveningsOf, placeAt } from '../../service/premieres/evening'
 import { faultRoutes, strike } from '../../service/faults'
 import type { FaultOrder } from '../../service/fault-orders'
 import { createRouter } from '../../service/router'
-import { openSession } from '../../service/sessions'
+import { findSession, openSession } from '../../service/sessions'
 import { uploadRoutes } from '../../service/uploads'
 import { createWorld } from '../../service/world'
 import type { Chance } from './chance'
+import { secureSession } from './voice-phone'
 
-const route = createRouter({ ...applicationRoutes, ...uploadRoutes })
+const route = createRouter({ ...authRoutes, ...applicationRoutes, ...uploadRoutes })
 const order = createRouter(faultRoutes)
 
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
@@ -30,7 +32,7 @@ export const AUTHOR = findSamplePerson('heqingshan')?.userId ?? ''
 export const DRAMA = 'finished-well-water-asset'
 
 export interface SentOrder {
-  token: string
+  senderId: string
   slotId: string
   ceremony: { creatorWords: string; curtainThanks: string; sampleAssetId: string | null; maximumPoints?: number }
 }
@@ -64,7 +66,7 @@ export function openApplicantPhone(chance: Chance) {
     const { pathname, search } = new URL(url, 'http://localhost')
     const request = new Request(`http://localhost${pathname}${search}`, { method, headers, body })
     if (method === 'POST' && pathname === '/api/v1/premieres' && typeof body === 'string') {
-      orders.push({ ...JSON.parse(body), token: request.headers.get('authorization')?.slice('Bearer '.length) })
+      orders.push({ ...JSON.parse(body), senderId: findSession(world, request)?.userId })
     }
     if (isLost(0.08)) throw new TypeError('lost')
     await pause(isLost(0.08) ? 18_000 : 60)
@@ -78,12 +80,11 @@ export function openApplicantPhone(chance: Chance) {
     return { ok: true }
   })
 
-  function signIn(userId = AUTHOR): string {
+  function signIn(userId = AUTHOR): void {
     getConsumerSession().clearSession()
     const session = openSession(world, userId)
     getConsumerSession().setSession(session)
     getAccountState().login(userId)
-    return session.accessToken
   }
 
   /** Of an app that was started now. */
@@ -114,7 +115,10 @@ export function openApplicantPhone(chance: Chance) {
     }
     window.tavloShell = {
       ready: Promise.resolve(),
-      modules: { lumoPremiereCeremonyNative: { ...speechless, ...fileStore } },
+      modules: {
+        lumoPremiereCeremonyNative: { ...speechless, ...fileStore },
+        'lumo-secure-session': secureSession,
+      },
     }
     return {
       isRunning: () => life === phone.life,
@@ -156,7 +160,9 @@ export function openApplicantPhone(chance: Chance) {
     pass,
     listPremieres,
     listNamedVoices,
-    fail: (fault: FaultOrder) => order(faultOrder(fault), world),
+    /** Calls come late by themselves: the local back end would wait outside the clock that a test has in its hands. */
+    fail: async (fault: FaultOrder) => void (fault.does !== 'answer-late' && (await order(faultOrder(fault), world))),
+    endFaults: (): void => void (world.faults.length = 0),
     desk: deskOf(world),
     creation: creationOf(world, addSampleChats),
   }

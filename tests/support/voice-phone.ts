@@ -56,7 +56,8 @@ export async function openVoicePhone({ as = 'linwan', modules = {} as Partial<Sh
   return { call, signIn, files: files.contents, stored, sent, network }
 }
 
-const secureSession: SecureSessionModule = {
+/** Forgets what it is given. */
+export const secureSession: SecureSessionModule = {
   read: async () => undefined,
   write: async () => undefined,
   delete: async () => undefined,

@@ -4,7 +4,7 @@ import { whileSame } from '@/lib/while-same'
 import { localFileModule } from '@/platform/local-file-module'
 import { AUTHOR, DRAMA, openApplicantPhone } from '../../../../tests/support/applicant'
 import { createChance, seedsOr } from '../../../../tests/support/chance'
-import { refuseForGood } from '../../../../tests/support/spoilt-calls'
+import { refuseForGood, spoilCall } from '../../../../tests/support/spoilt-calls'
 import { pointsOf, setEverybodysPoints } from '../../../../service/wallet/points-account'
 import type { DraftLine } from './draft-line'
 import { isOutcomeOpen, type ApplicationFields, type CeremonyDraft, type DraftEvent } from './draft-rules'
@@ -40,6 +40,7 @@ type Content = ApplicationFields & Pick<CeremonyDraft, 'recording'>
 const contentOf = (draft: Content | null): string =>
   JSON.stringify([fieldsOf(draft), draft?.recording?.savedFilePath ?? null])
 const WRITES = ['/api/v1/premieres', '/api/v1/premieres/*', '/api/v1/upload-sessions*'].map((path) => ({ path }))
+const CALLS = [{ path: '/api/v1/premieres', method: 'POST' }, { path: '/api/v1/premieres*' }, ...WRITES]
 const NOTHING: Content = { ...fieldsOf(null), recording: null }
 
 const CONTENT_EVENTS: readonly DraftEvent['type'][] = ['typed', 'spoke', 'voice-deleted']
@@ -165,7 +166,7 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
     const { faults } = memory
     const told = new Map<string, number>()
     const pressed = new Set<string>()
-    const tokens = new Set([signIn()])
+    signIn()
     let hasPressed = false
     let [checked, granted, arrivals, backAtMs] = [0, 0, 0, 0]
 
@@ -237,13 +238,15 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
       if (chance.isIn(0.03)) page.isShown = false
       else if (!page.isShown && page.isOpen) void show()
       if (chance.isIn(0.03)) await refuseForGood(applicant, chance, WRITES)
+      if (chance.isIn(0.1)) applicant.endFaults()
+      if (chance.isIn(0.06)) await spoilCall(applicant, chance, CALLS)
       if (chance.isIn(0.02)) phone.isFull = !phone.isFull
       if (chance.isIn(0.02)) desk.takenSlots.add(pickSlot() ?? '')
       if (chance.isIn(0.02)) Object.assign(desk, { pointsPerCharacter: 3, policyVersion: desk.policyVersion + 1 })
       if (chance.isIn(0.02)) setEverybodysPoints(creation.points, pointsOf(creation.points, AUTHOR) > 0 ? 0 : 5000)
       if (chance.isIn(0.02)) signIn('somebody-else')
       else if (getAccountState().getAccountId() !== AUTHOR && chance.isIn(0.2)) {
-        tokens.add(signIn())
+        signIn()
         leave()
       }
       for (const { evening, isActive } of listPremieres()) {
@@ -252,9 +255,9 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
     }
 
     function watch(): void {
-      for (const { token, slotId, ceremony } of orders.slice(checked)) {
+      for (const { senderId, slotId, ceremony } of orders.slice(checked)) {
         const order = orderOf({ ...ceremony, selectedSlotId: slotId })
-        if (!tokens.has(token)) faults.push('sent in the name of somebody else')
+        if (senderId !== AUTHOR) faults.push('sent in the name of somebody else')
         if (!pressed.has(order)) faults.push(`never pressed for ${order}`)
         if (!((ceremony.maximumPoints ?? 0) <= (told.get(order) ?? 0))) faults.push(`untold price of ${order}`)
       }
@@ -277,10 +280,11 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
     for (; second < 400 && !(second > 100 && hasPremiere()); second += 0.5) {
       if (second < 100) await meetTrouble()
       if (second === 100) {
+        applicant.endFaults()
         Object.assign(phone, { isWell: true, isFull: false })
         setEverybodysPoints(creation.points, 5000)
         desk.takenSlots.clear()
-        tokens.add(signIn())
+        signIn()
         leave()
       }
       if (!hasPremiere() && chance.isIn(0.6)) goOn()
