@@ -249,16 +249,17 @@ it('asks for the same order when the sheet is opened again while the first reque
 })
 
 it.each([
-  ['before the sheet is opened again', 5000, ''],
-  ['while it is open again', 100, '赞助条件已变化，请刷新后确认'],
-])('lets people choose anew when their order was refused %s', async (_name, closedMs, told) => {
+  ['before the sheet is opened again', 409, 5000, ''],
+  ['while it is open again', 409, 100, '赞助条件已变化，请刷新后确认'],
+  ['for now', 429, 100, '赞助条件已变化，请刷新后确认'],
+])('lets people choose anew when their order was refused %s', async (_name, status, closedMs, told) => {
   await tap('sponsor')
   support.confirmAmount()
   await phone.fail({
     path: '/api/v1/promo-support/*/sponsorship',
     method: 'POST',
     does: 'refuse',
-    status: 409,
+    status,
     code: 'unheard_of',
     times: 1,
   })
