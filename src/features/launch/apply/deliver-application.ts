@@ -64,8 +64,11 @@ function resultOf(outcome: Outcome<PremiereApplicationResult>): PremiereApplicat
   return outcome.kind === 'refused' ? refusedApplication(outcome.error) : UNANSWERED
 }
 
-const eventOf = ({ kind }: UnconfirmedApplication): DraftEvent =>
-  kind === 'unknown' ? { type: 'unanswered' } : { type: 'refused', newKey: newPremiereKey() }
+/** A refused one keeps its key: an earlier try may still be on its way to the server. */
+function eventOf(result: UnconfirmedApplication): DraftEvent {
+  if (result === PREMIERE_OVER) return { type: 'premiere-over', newKey: newPremiereKey() }
+  return { type: result.kind === 'unknown' ? 'unanswered' : 'refused' }
+}
 
 const answerSchema = v.object({
   premiereId: filledTrimmed,

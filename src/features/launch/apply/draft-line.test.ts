@@ -51,7 +51,7 @@ it('joins what two pages and a recorder tell at once, each its own, also after a
 it('neither begins a draft by an answer nor deletes one that may have been sent, and drops a take that came too late', async () => {
   const { files, start } = posePhone()
   const line = start()('lin', 'rain')
-  expect(await line.tell({ type: 'refused', newKey: 'next' })).toBeNull()
+  expect(await line.tell({ type: 'refused' })).toBeNull()
   await line.tell({ type: 'typed', fields: { creatorWords: '欢迎' } })
   await line.tell({ type: 'sending', price: { policyVersion: 1, maximumPoints: 0 } })
   expect(await line.discard()).toBeNull()

@@ -48,8 +48,8 @@ const cases: [DraftEvent, whileEditing: object | null, whileOpen: object | null]
   [{ type: 'sending', sample: { take: 'older', sampleAssetId: 'voice' }, price }, null, null],
   [{ type: 'sending', price }, { price, submissionPhase: 'applying' }, null],
   [{ type: 'unanswered' }, null, { submissionPhase: 'unknown' }],
-  [{ type: 'not-sent' }, null, { submissionPhase: 'editing' }],
-  [{ type: 'refused', newKey: 'premiere-2' }, null, { idempotencyKey: 'premiere-2', submissionPhase: 'editing' }],
+  [{ type: 'refused' }, null, { submissionPhase: 'editing' }],
+  [{ type: 'premiere-over', newKey: 'premiere-2' }, null, { idempotencyKey: 'premiere-2', submissionPhase: 'editing' }],
 ]
 
 it.each(cases)('changes only what %j tells, and nothing that may have been sent', (event, editing, open) => {

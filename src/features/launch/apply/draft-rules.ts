@@ -45,9 +45,8 @@ export type DraftEvent =
   | { readonly type: 'uploading'; readonly take: string; readonly uploadSessionId: string }
   | { readonly type: 'sending'; readonly sample?: UploadedSample; readonly price: ToldPrice }
   | { readonly type: 'unanswered' }
-  | { readonly type: 'not-sent' }
-  /** Nothing came of it, and nothing will. */
-  | { readonly type: 'refused'; readonly newKey: string }
+  | { readonly type: 'refused' }
+  | { readonly type: 'premiere-over'; readonly newKey: string }
 
 export interface UploadedSample {
   /** Null when its file is gone from the phone. */
@@ -90,10 +89,10 @@ function changesBy(draft: CeremonyDraft, event: DraftEvent): Partial<CeremonyDra
     }
     case 'unanswered':
       return isOpen ? { submissionPhase: 'unknown' } : null
-    // What is written gets no longer, so there is always room for it.
-    case 'not-sent':
-      return { submissionPhase: 'editing' }
+    // Only the phase changes, so there is always room to write it.
     case 'refused':
+      return { submissionPhase: 'editing' }
+    case 'premiere-over':
       return isOpen ? { idempotencyKey: event.newKey, price: undefined, submissionPhase: 'editing' } : null
   }
 }

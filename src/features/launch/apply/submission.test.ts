@@ -119,7 +119,7 @@ it.each([
 ])('answers the first try with %j: %s', async (answers, kind, message, submissionPhase) => {
   const { line, submit } = await pose(answers)
   expect(await submit()).toEqual({ kind, message })
-  expect(line.draft.value?.submissionPhase).toBe(submissionPhase)
+  expect(line.draft.value).toMatchObject({ submissionPhase, idempotencyKey: 'premiere-1' })
 })
 
 it.each([
@@ -137,10 +137,7 @@ it.each([
   expect(one).toMatchObject({ kind })
   expect(other).toBe(one)
   expect(sent).toEqual([expect.objectContaining({ ceremony: expect.objectContaining({ maximumPoints: 9 }) })])
-  // What was refused is sent anew under another key.
-  const refused = { idempotencyKey: expect.not.stringMatching('premiere-1'), price: undefined }
-  const changes = submissionPhase === 'editing' ? refused : {}
-  expect(line.draft.value).toEqual({ ...before, ...changes, updatedAt: expect.any(String), submissionPhase })
+  expect(line.draft.value).toEqual({ ...before, updatedAt: expect.any(String), submissionPhase })
 })
 
 it('keeps the words for another evening when the first one found too few supporters', async () => {

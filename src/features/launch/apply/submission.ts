@@ -44,7 +44,7 @@ export async function submitPremiereApplication(input: PremiereApplicationInput)
     if (!sent) throw new Error('申请未获服务端确认，不得展示申请成功')
   } catch (error) {
     const isUploading = (): boolean => line.draft.value?.submissionPhase === 'uploading'
-    await line.tell({ type: 'not-sent' }, isUploading).catch(() => null)
+    await line.tell({ type: 'refused' }, isUploading).catch(() => null)
     return refusedApplication(error)
   }
   onPhase?.('applying')
