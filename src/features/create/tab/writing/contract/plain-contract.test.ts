@@ -42,3 +42,23 @@ it('waits a minute and a half for an assessment, and anew once something else ha
   expect(refresh).toHaveBeenCalledTimes(32)
   page.stop()
 })
+
+it('takes no yes until the step before it has ended', () => {
+  const readiness = { ready: true, blockers: [], materialHash: 'm' }
+  const project = shallowRef({ ...readProject(), readiness })
+  const isBusy = shallowRef(true)
+  const page = effectScope()
+  const contract = page.run(() =>
+    createPlainContract({ storyId: () => 's', ownerId: () => 'u', isActive: () => true } as never, {
+      story: { project, isBusy, hasOpenCommand: shallowRef(false) } as never,
+      isGenerated: () => false,
+      isBeingWritten: () => false,
+      isUnheard: () => false,
+    }),
+  )!
+  expect(contract.card.value?.confirmDisabled).toBe(true)
+  isBusy.value = false
+  expect(contract.card.value?.confirmDisabled).not.toBe(true)
+  expect(contract.card.value).not.toBeNull()
+  page.stop()
+})

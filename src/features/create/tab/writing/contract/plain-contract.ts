@@ -70,7 +70,8 @@ export function createPlainContract(scope: WritingScope, parts: PlainParts) {
     card: computed(() => {
       if (!availability.value.visible || isDismissed.value || isReassessing.value) return null
       const card = buildContractCard(own.value, { costHint: costHint.value, reserveCostHint: true })
-      if (!card || !story.hasOpenCommand.value)
+      // A step that was answered ends only when the story has been read again. Until then no other one is taken.
+      if (!card || !(story.hasOpenCommand.value || story.isBusy.value))
         return card && isUnheard(card.storyId) ? { ...card, ...UNVERIFIED } : card
       // Most commands end before anybody could read why.
       return { ...card, ...(!story.isBusy.value && { subtitle: COMMAND_OPEN }), confirmDisabled: true }
