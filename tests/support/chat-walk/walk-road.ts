@@ -114,6 +114,6 @@ export function takeRequestsByRoad(): void {
 // A real response would take time that the quick clock doesn't know.
 const answer = (status: number, content: object) => ({
   status,
-  headers: [],
+  headers: new Headers(),
   arrayBuffer: async () => new TextEncoder().encode(JSON.stringify(content)).buffer,
 })
