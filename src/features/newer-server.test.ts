@@ -14,6 +14,12 @@ import { notificationText } from './social/inbox/inbox-texts'
 import { fetchAllNotifications } from './social/inbox/notification-feed'
 import { getAccountState } from './account/account-state'
 import { useProfileEditor } from './me/profile/use-profile-editor'
+import { createKnownDetails, detailsOf } from './create/publishing/novel-editor/novel-details'
+import { writeDetails } from './create/publishing/novel-editor/write-details'
+import { parseReleasePreset } from './create/publishing/release-presets'
+import { fetchDramaEligibility } from './launch/apply/drama-eligibility'
+import type { PremiereHub } from './launch/hub/premiere-hub-records'
+import { fetchPremiereHub } from './launch/hub/premiere-hub'
 import { usePointsOutcome } from './wallet/points/outcome/use-points-outcome'
 import { loadApplePackages } from './wallet/app-store/apple-catalog'
 import { usePointsPurchase } from './wallet/points/purchase/use-points-purchase'
@@ -192,4 +198,54 @@ it('saves a name and leaves the rest of the profile as newer versions have writt
   await editor.save()
   const { birthday: _birthday, ...kept } = details
   expect(await phone.call(path)).toMatchObject({ displayName: '晚晚', ...kept })
+})
+
+it('saves a story’s title and leaves it to readers whom only newer versions know', async () => {
+  await open()
+  const releasePreset = parseReleasePreset('followers')
+  const details = detailsOf({
+    title: '雨',
+    authorName: '陈默',
+    tags: [],
+    releasePreset,
+    visibility: 'public_candidate',
+  })
+  const known = createKnownDetails()
+  known.settle(details)
+  await writeDetails({ novelId: 'n1', revision: 1, details: { ...details, title: '雨夜' } }, known)
+  const { body } = phone.sent.find(({ path }) => path.endsWith('/n1/metadata')) ?? {}
+  expect(body?.patch).toEqual({ title: '雨夜', authorName: '陈默', tags: [] })
+  const isPrivate = { ...details, releasePreset: 'private' } as const
+  await writeDetails({ novelId: 'n2', revision: 1, details: isPrivate }, known)
+  expect(phone.sent.find(({ path }) => path.endsWith('/n2/metadata'))?.body.patch).toMatchObject({
+    visibility: 'private_draft',
+    release_preset: 'private',
+  })
+})
+
+describe('whoever goes to premieres', () => {
+  it('finds all of them where one is in a new state, and another can’t be read', async () => {
+    await open('linwan')
+    const before = await fetchPremiereHub()
+    renewServer({
+      '/api/v1/premiere-hub'({ sections }) {
+        const { tickets = {}, eligible = {} } = sections as Record<string, Record<string, unknown>>
+        changeFirst('items', { premiereState: 'paused', ticketState: 'lent', entryAction: 'wait' })(tickets)
+        addEntry('items', { dramaId: null })(eligible)
+      },
+    })
+    const hub = await fetchPremiereHub()
+    const sizes = ({ ok, data }: { ok: boolean; data?: PremiereHub }): unknown =>
+      ok && [data?.sections.tickets.items.length, data?.sections.eligible.items.length]
+    expect(sizes(hub)).toEqual(sizes(before))
+    expect(hub.ok && hub.data.sections.tickets.items[0]).toMatchObject({ entryAction: 'detail' })
+  })
+
+  it('may still apply for one', async () => {
+    await open('linwan')
+    renewServer()
+    const hub = await fetchPremiereHub()
+    const { dramaId = '' } = (hub.ok && hub.data.sections.eligible.items[0]) || {}
+    expect(await fetchDramaEligibility(dramaId)).toMatchObject({ ok: true, data: { eligible: true } })
+  })
 })

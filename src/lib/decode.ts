@@ -38,7 +38,7 @@ export const listOrEmpty = <Schema extends v.GenericSchema>(entry: Schema) =>
   v.fallback(v.optional(readableEntries(entry), []), [])
 
 /** One of these words. A newer server may say another one: that is read as `other`. */
-export const wordOr = <const Word extends string, Other>(words: readonly Word[], other: Other) =>
+export const wordOr = <const Word extends string, const Other>(words: readonly Word[], other: Other) =>
   v.pipe(
     v.string(),
     v.transform((word): Word | Other => words.find((known) => known === word) ?? other),

@@ -57,7 +57,7 @@ const changeSchema = v.object({
     authorName: v.string(),
     tags: v.array(v.string()),
     intro: v.optional(v.string()),
-    release_preset: v.picklist(['public', 'friends', 'private']),
+    release_preset: v.optional(v.picklist(['public', 'friends', 'private'])),
   }),
 })
 
@@ -68,7 +68,7 @@ function changeDetails(manuscript: Manuscript, { body }: CreationCall): Response
   const { expectedRevision, patch } = change.output
   if (expectedRevision !== manuscript.metadataRevision) throw new Refusal(409, 'version_conflict')
   if (manuscript.reviewState === 'reviewing') throw new Refusal(409, 'submission_open')
-  const { release_preset: releasePreset, ...details } = patch
+  const { release_preset: releasePreset = manuscript.releasePreset, ...details } = patch
   const metadataRevision = expectedRevision + 1
   Object.assign(manuscript, { ...details, releasePreset, metadataRevision })
   return success({ revision: metadataRevision })

@@ -180,7 +180,6 @@ export const applicationRoutes: Routes = {
       dramaId: drama.assetId,
       title: drama.title,
       eligible: eligibilityState === 'eligible',
-      eligibilityState,
       hasActivePremiere: eligibilityState === 'drama_premiere_active',
       directPublishScheduled: eligibilityState === 'release_mode_locked',
     } satisfies Reply<typeof dramaEligibilitySchema>)

@@ -1,35 +1,38 @@
 import * as v from 'valibot'
 import { parseAbsoluteUrl } from '@/lib/absolute-url'
-import { decodeOrNull, filledTrimmed, positiveInteger } from '@/lib/decode'
+import {
+  decodeOrNull,
+  filledTrimmed,
+  flagOrFalse,
+  lenientOrNull,
+  positiveInteger,
+  trimmedOrNull,
+  wordOr,
+} from '@/lib/decode'
 
-const text = v.nullish(filledTrimmed, null)
 const code = positiveInteger
 
 const isAddress = (url: string): boolean =>
   url.length <= 500 && !url.includes('#') && ['http', 'https'].includes(parseAbsoluteUrl(url)?.scheme ?? '')
 const address = v.pipe(v.string(), v.check(isAddress))
 
-const updateSchema = v.pipe(
-  v.object({
-    hasUpdate: v.literal(true),
-    latestVersion: filledTrimmed,
-    latestVersionCode: code,
-    forceUpdate: v.boolean(),
-    /** "wgt": new pages and scripts. "full": a new shell, too. */
-    updateType: v.picklist(['wgt', 'full']),
-    title: text,
-    changelog: text,
-    fileSize: text,
-    wgtUrl: v.nullish(v.pipe(v.string(), v.trim(), address), null),
-    md5: v.nullish(v.pipe(v.string(), v.trim(), v.toLowerCase(), v.regex(/^[\da-f]{32}$/)), null),
-    downloadUrl: v.nullish(v.pipe(address, v.startsWith('https://')), null),
-    nativeMinVersionCode: v.nullish(code, null),
-    nativeMaxVersionCode: v.nullish(code, null),
-  }),
-  v.check(({ nativeMinVersionCode: least, nativeMaxVersionCode: most }) =>
-    least === null || most === null ? least === most : least <= most,
-  ),
-)
+/** An offer stands, however new its form is. What proves a package counts as missing when it can't be read. */
+const updateSchema = v.object({
+  hasUpdate: v.literal(true),
+  latestVersion: filledTrimmed,
+  latestVersionCode: code,
+  forceUpdate: flagOrFalse,
+  /** "wgt": new pages and scripts. "full": a new shell, too, as for whatever is new. */
+  updateType: wordOr(['wgt', 'full'], 'full'),
+  title: trimmedOrNull,
+  changelog: trimmedOrNull,
+  fileSize: trimmedOrNull,
+  wgtUrl: lenientOrNull(v.pipe(v.string(), v.trim(), address)),
+  md5: lenientOrNull(v.pipe(v.string(), v.trim(), v.toLowerCase(), v.regex(/^[\da-f]{32}$/))),
+  downloadUrl: lenientOrNull(v.pipe(address, v.startsWith('https://'))),
+  nativeMinVersionCode: lenientOrNull(code),
+  nativeMaxVersionCode: lenientOrNull(code),
+})
 const replySchema = v.object({ data: v.union([v.object({ hasUpdate: v.literal(false) }), updateSchema]) })
 
 export type AvailableUpdate = Readonly<v.InferOutput<typeof updateSchema>>

@@ -102,7 +102,7 @@ const update = {
   nativeMinVersionCode: 90,
   nativeMaxVersionCode: 110,
 }
-it.each<[name: string, changes: object, kind: string | undefined]>([
+it.each<[name: string, changes: object, kind: string]>([
   ['made for this shell', {}, 'wgt'],
   ['made for another shell', { nativeMinVersionCode: 101 }, 'incompatible'],
   ['without a digest', { md5: null }, 'incompatible'],
@@ -110,12 +110,13 @@ it.each<[name: string, changes: object, kind: string | undefined]>([
   ['without a package', { wgtUrl: null }, 'full_unsupported'],
   ['what runs already', { latestVersionCode: 139 }, 'none'],
   ['a new shell', { updateType: 'full', downloadUrl: 'https://a.b/app' }, 'full'],
-  ['half a range', { nativeMinVersionCode: null }, undefined],
-  ['half a digest', { md5: 'a'.repeat(31) }, undefined],
-  ['a size in numbers', { fileSize: 12 }, undefined],
+  ['for half a range of shells', { nativeMinVersionCode: null }, 'incompatible'],
+  ['with half a digest', { md5: 'a'.repeat(31) }, 'incompatible'],
+  ['with a size in numbers', { fileSize: 12 }, 'wgt'],
+  ['of a new type', { updateType: 'patch', downloadUrl: 'https://a.b/app' }, 'full'],
 ])('judges an update: %s', (_name, changes, kind) => {
   const reply = decodeCheckUpdateReply({ data: { ...update, ...changes } })
-  expect(reply && chooseUpdatePlan(reply, 139, 100).kind).toBe(kind ?? null)
+  expect(reply && chooseUpdatePlan(reply, 139, 100).kind).toBe(kind)
 })
 
 it('reads large packages in slices where the shell counts no digest', async () => {

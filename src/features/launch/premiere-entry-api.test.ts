@@ -85,7 +85,6 @@ it('reads a ticket with the name of whoever invited its holder, and without one 
 
 it.each([
   ['an answer for another ticket', { ...entry, ticketId: 'ticket-2' }],
-  ['a key too many', { ...entry, more: null }],
   ['a time without seconds', { ...entry, checkInClosesAt: '2026-06-21T22:00Z' }],
 ])('takes no entry from %s', async (_, reply) => {
   expect(await answering(reply).client.preparePremiereEntry(command)).toMatchObject({ kind: 'decode' })

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { isStrictInstant } from '@/lib/date-time'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, wordOr } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import type { Result } from '@/lib/result'
 import { exactStringOrNull, safeIdOrNull } from '@/lib/safe-id'
@@ -18,6 +18,11 @@ export const NO_NETWORK = '网络异常，恢复后会自动继续'
 /** What the holder of a ticket may do next. */
 export const ENTRY_ACTIONS = ['detail', 'check_in', 'enter', 'replay', 'unavailable'] as const
 export type EntryAction = (typeof ENTRY_ACTIONS)[number]
+
+// As the server tells of a premiere or a ticket. What is in a new state is under way, and can be looked at.
+export const toldPremiereState = wordOr(PREMIERE_STATES, 'scheduled')
+export const toldTicketState = wordOr(TICKET_STATES, 'issued')
+export const toldEntryAction = wordOr(ENTRY_ACTIONS, 'detail')
 
 /** `invalid`: refused before anything was sent. `access`: not for this person. */
 export type LaunchFailureKind = 'invalid' | 'decode' | 'network' | 'aborted' | 'access'

@@ -4,6 +4,7 @@ import { publishScopeLabel, releasePresetLabel, resolveReleasePreset } from './r
 it.each([
   ['friends', 'private', 'friends'],
   ['everyone', 'private_draft', 'private'],
+  ['followers', 'public_candidate', 'other'],
   [undefined, 'friends', 'friends'],
   [undefined, 'public_candidate', 'public'],
   [undefined, undefined, 'public'],

@@ -1,8 +1,12 @@
-/** Who may see a published work. */
-export type ReleasePreset = 'public' | 'friends' | 'private'
+import { isFilled } from '@/lib/text-values'
+
+const UNKNOWN_SCOPE = '发布范围待确认'
+
+/** Who may see a published work. "other": only newer versions know, and only they offer it. */
+export type ReleasePreset = 'public' | 'friends' | 'private' | 'other'
 
 export interface ReleasePresetOption {
-  id: ReleasePreset
+  id: Exclude<ReleasePreset, 'other'>
   label: string
   hint: string
 }
@@ -14,20 +18,22 @@ export const RELEASE_PRESETS: readonly ReleasePresetOption[] = [
 ]
 
 export function parseReleasePreset(value: unknown): ReleasePreset | null {
-  return RELEASE_PRESETS.find(({ id }) => id === value)?.id ?? null
+  const known = RELEASE_PRESETS.find(({ id }) => id === value)?.id
+  return known ?? (isFilled(value) ? 'other' : null)
 }
 
 /** Older works carry only a visibility; the preset, where there is one, says more. */
 export function resolveReleasePreset(work: { releasePreset?: unknown; visibility?: unknown }): ReleasePreset {
   const preset = parseReleasePreset(work.releasePreset)
-  if (preset) return preset
+  if (preset && preset !== 'other') return preset
   if (work.visibility === 'friends') return 'friends'
-  return work.visibility === 'private' || work.visibility === 'private_draft' ? 'private' : 'public'
+  if (work.visibility === 'private' || work.visibility === 'private_draft') return 'private'
+  return preset ?? 'public'
 }
 
 export function releasePresetLabel(visibility: unknown, releasePreset: unknown): string {
   const preset = resolveReleasePreset({ visibility, releasePreset })
-  return { public: '公开发布', friends: '好友可见', private: '仅自己可见' }[preset]
+  return { public: '公开发布', friends: '好友可见', private: '仅自己可见', other: UNKNOWN_SCOPE }[preset]
 }
 
 /** A release for friends travels as a public candidate; the preset is sent beside it. */
@@ -48,5 +54,5 @@ const PUBLISH_SCOPE_LABELS = new Map<unknown, string>([
 ])
 
 export function publishScopeLabel(scope: unknown): string {
-  return PUBLISH_SCOPE_LABELS.get(scope) ?? '发布范围待确认'
+  return PUBLISH_SCOPE_LABELS.get(scope) ?? UNKNOWN_SCOPE
 }

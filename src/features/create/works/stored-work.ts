@@ -11,7 +11,7 @@ export const storedWorkFields = {
   summary: v.string(),
   visibility: v.string(),
   itemCount: wholeNumber,
-  releasePreset: v.nullish(v.picklist(['public', 'friends', 'private'])),
+  releasePreset: v.nullish(v.picklist(['public', 'friends', 'private', 'other'])),
   tags: v.optional(v.array(v.string())),
   coverUrl: textOrNone,
   coverMediaId: textOrNone,

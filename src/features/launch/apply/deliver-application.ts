@@ -70,11 +70,8 @@ function eventOf(result: UnconfirmedApplication): DraftEvent {
   return { type: result.kind === 'unknown' ? 'unanswered' : 'refused' }
 }
 
-const answerSchema = v.object({
-  premiereId: filledTrimmed,
-  state: v.picklist(['booking', 'scheduled']),
-  revision: positiveInteger,
-})
+/** There is a premiere, whatever happens to it first. */
+const answerSchema = v.object({ premiereId: filledTrimmed, state: filledTrimmed, revision: positiveInteger })
 
 async function send(draft: CeremonyDraft): Promise<AcceptedApplication> {
   const { dramaId, selectedSlotId: slotId, idempotencyKey, price } = draft

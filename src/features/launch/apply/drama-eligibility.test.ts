@@ -9,7 +9,6 @@ const rain = {
   dramaId: 'rain',
   title: '雨夜',
   eligible: false,
-  eligibilityState: 'drama_premiere_active',
   hasActivePremiere: true,
   directPublishScheduled: false,
 }
@@ -17,7 +16,7 @@ const rain = {
 it.each([
   ['rain', rain, { ok: true, data: rain }],
   ['snow', rain, { kind: 'decode', message: 'eligibility_decode_failed' }],
-  ['rain', { ...rain, more: 1 }, { kind: 'decode' }],
+  ['rain', { ...rain, more: 1 }, { ok: true, data: rain }],
   [' rain', rain, { kind: 'invalid', message: 'drama_id_invalid' }],
   ['rain', new ApiClientError('aborted', 'left'), { kind: 'aborted', message: 'left' }],
   ['rain', new ApiClientError('conflict', 'busy', { status: 409 }), { kind: 'network', message: 'busy' }],

@@ -4,11 +4,10 @@ import { decodeOrNull } from '@/lib/decode'
 import { toHubFailure } from '../hub/premiere-hub'
 import { launchFailure, strictText, type LaunchResult } from '../wire-rules'
 
-export const dramaEligibilitySchema = v.strictObject({
+export const dramaEligibilitySchema = v.object({
   dramaId: strictText,
   title: strictText,
   eligible: v.boolean(),
-  eligibilityState: v.picklist(['eligible', 'drama_not_eligible', 'release_mode_locked', 'drama_premiere_active']),
   hasActivePremiere: v.boolean(),
   /** It is published by itself at a set time. */
   directPublishScheduled: v.boolean(),

@@ -10,6 +10,7 @@ import {
   nonEmpty,
   textOrEmpty,
   wholeNumber,
+  wordOr,
 } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { PREMIERE_STATES, premierePath } from '../wire-rules'
@@ -21,7 +22,7 @@ const numberOrNone = lenient(v.number())
 const premiereSchema = v.pipe(
   v.object({
     premiereId: nonEmpty,
-    state: v.picklist(PREMIERE_STATES),
+    state: wordOr(PREMIERE_STATES, 'unknown'),
     ruleSnapshot: v.object({ assistThreshold: v.number() }),
     dramaId: lenient(filled),
     dramaTitle: lenient(filledTrimmed),

@@ -1,4 +1,4 @@
-import type { KnownPremiereState, PremiereState } from '../wire-rules'
+import type { KnownPremiereState } from '../wire-rules'
 import type { MyPremiereItem } from './my-premieres'
 import { PREMIERE_COPY } from './premiere-copy'
 
@@ -29,9 +29,10 @@ interface OwnPremiereState {
 }
 
 const LOCKED_SLOT = '锁定档期'
+const UNKNOWN = '状态待确认'
 
 /** What the author reads of a premiere, and can do for it. */
-export const OWN_PREMIERE_STATES: Readonly<Record<PremiereState, OwnPremiereState>> = {
+export const OWN_PREMIERE_STATES: Readonly<Record<MyPremiereItem['status'], OwnPremiereState>> = {
   booking: {
     row: {
       label: PREMIERE_COPY.booking,
@@ -84,10 +85,14 @@ export const OWN_PREMIERE_STATES: Readonly<Record<PremiereState, OwnPremiereStat
     },
     action: 'reapply',
   },
+  unknown: {
+    row: { label: UNKNOWN, standing: () => '可稍后查看进度' },
+    detail: { label: UNKNOWN, slotName: LOCKED_SLOT },
+    action: 'none',
+  },
 }
 
 export function detailOfState(state: KnownPremiereState): OwnPremiereState['detail'] {
   if (state === 'draft') return { label: '草稿中', slotName: LOCKED_SLOT }
-  if (state === 'unknown') return { label: '状态待确认', slotName: LOCKED_SLOT }
   return OWN_PREMIERE_STATES[state].detail
 }

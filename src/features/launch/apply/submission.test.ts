@@ -8,6 +8,7 @@ import { createDraftLines, type DraftLine } from './draft-line'
 import type { ApplicationFields, CeremonyDraft } from './draft-rules'
 import { createCeremonyDraftStore } from './draft-store'
 import { sampleFileNameOf } from './sample-upload'
+import { decodeMyPremieresPage } from './my-premieres'
 import { recoverPremiereApplication, submitPremiereApplication, type PremiereApplicationInput } from './submission'
 
 beforeEach(() => getAccountState().login('lin'))
@@ -93,13 +94,20 @@ it('sends what stood there at the press, for no more than was told, and leaves i
   expect(line.draft.value?.submissionPhase).toBe('applying')
 })
 
+it('has applied also where the application is reviewed first', async () => {
+  const state = 'in_review'
+  const { submit } = await pose({ '/api/v1/premieres': { ...accepted, state } })
+  expect(await submit()).toMatchObject({ kind: 'success', premiereId: 'rain-1' })
+  expect(decodeMyPremieresPage({ items: [{ ...mine, state }] }).items).toMatchObject([{ status: 'unknown' }])
+})
+
 const UNKNOWN = '结果未知，可回查'
 const POST = '/api/v1/premieres'
 it.each([
   [{ [POST]: lost }, 'unknown', UNKNOWN, 'unknown'],
   [{ [POST]: refusal(503, 'busy') }, 'unknown', UNKNOWN, 'unknown'],
   [{ [POST]: refusal(409, 'idempotency_key_in_use') }, 'unknown', UNKNOWN, 'unknown'],
-  [{ [POST]: { ...accepted, state: 'live' } }, 'unknown', UNKNOWN, 'unknown'],
+  [{ [POST]: { ...accepted, premiereId: null } }, 'unknown', UNKNOWN, 'unknown'],
   [{ [POST]: refusal(409, 'claim_conflict') }, 'slot_full', '档期并发占档失败，请选择其他档期', 'editing'],
   [{ [POST]: refusal(422, 'text_rejected', '文案未通过审核') }, 'failed', '文案未通过审核', 'editing'],
   [{ [POST]: refusal(401, 'unauthorized', 'sign in') }, 'failed', '网络异常，请稍后重试', 'editing'],

@@ -36,7 +36,7 @@ const EMPTY: SupportSummary = {
 
 function summaryOf(snapshot: PremiereLockSnapshot, ceremony: CeremonySubmission | null): SupportSummary {
   const { dramaTitle, state: status, assistCount, threshold, slotLabel, deadlineAt, reservationCount } = snapshot
-  const action = status === 'draft' || status === 'unknown' ? 'none' : OWN_PREMIERE_STATES[status].action
+  const action = status === 'draft' ? 'none' : OWN_PREMIERE_STATES[status].action
   return {
     dramaTitle,
     status,

@@ -29,7 +29,7 @@ it('keeps the place of the next page letter for letter', () => {
 it.each<[string, object, boolean]>([
   ['a page with its least', { tickets: { items: [], hasMore: false, total: 0 } }, true],
   ['a page without its total', { tickets: { items: [], hasMore: false } }, false],
-  ['an action that nobody knows', { tickets: { ...tickets, items: [{ ...ticket, entryAction: 'dance' }] } }, false],
+  ['an action that nobody knows', { tickets: { ...tickets, items: [{ ...ticket, entryAction: 'dance' }] } }, true],
   [
     'counts that add up',
     { tickets: { ...tickets, tabSummary: { selected: 'ended', counts, nextChangeAt: null } } },
@@ -42,7 +42,7 @@ it.each<[string, object, boolean]>([
   ],
   ['a summary that is null', { tickets: { ...tickets, tabSummary: null } }, false],
   ['a drama with any id', { eligible: { items: [{ dramaId: 'a%20b', title: '伞下' }], hasMore: false } }, true],
-  ['a strange section', { party: { items: [], hasMore: false } }, false],
+  ['a strange section', { party: { items: [], hasMore: false } }, true],
 ])('judges %s', (_, changes, isTaken) => {
   expect(hubWith(changes) !== null).toBe(isTaken)
 })

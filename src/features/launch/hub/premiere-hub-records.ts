@@ -1,30 +1,30 @@
 import * as v from 'valibot'
-import { decodeOrNull, wholeNumber } from '@/lib/decode'
-import { ENTRY_ACTIONS, PREMIERE_STATES, strictId, strictInstant, strictText, TICKET_STATES } from '../wire-rules'
+import { decodeOrNull, readableEntries, wholeNumber } from '@/lib/decode'
+import { strictId, strictInstant, strictText, toldEntryAction, toldPremiereState, toldTicketState } from '../wire-rules'
 
 const premiereFields = { premiereId: strictId, title: strictText, startsAt: strictInstant }
 const deadlineAt = v.nullable(strictInstant)
 
-const publicPremiereSchema = v.strictObject({
+const publicPremiereSchema = v.object({
   ...premiereFields,
   state: v.picklist(['scheduled', 'live', 'ended']),
   deadlineAt,
 })
-const reservationSchema = v.strictObject({ ...premiereFields, state: v.picklist(['scheduled', 'live']) })
-const applicationSchema = v.strictObject({
+const reservationSchema = v.object({ ...premiereFields, state: v.picklist(['scheduled', 'live']) })
+const applicationSchema = v.object({
   ...premiereFields,
   state: v.picklist(['booking', 'scheduled']),
   deadlineAt,
 })
-const eligibleDramaSchema = v.strictObject({ dramaId: strictText, title: strictText })
+const eligibleDramaSchema = v.object({ dramaId: strictText, title: strictText })
 
-const ticketSchema = v.strictObject({
+const ticketSchema = v.object({
   ...premiereFields,
   ticketId: strictId,
   displayTicketNo: strictText,
-  premiereState: v.picklist(PREMIERE_STATES),
-  ticketState: v.picklist(TICKET_STATES),
-  entryAction: v.picklist(ENTRY_ACTIONS),
+  premiereState: toldPremiereState,
+  ticketState: toldTicketState,
+  entryAction: toldEntryAction,
   /** What the server calls this action. */
   entryLabel: strictText,
   checkInOpensAt: strictInstant,
@@ -32,7 +32,7 @@ const ticketSchema = v.strictObject({
 })
 
 /** The time goes back to the server letter for letter. */
-export const hubCursorSchema = v.strictObject({
+export const hubCursorSchema = v.object({
   afterStartsAt: v.pipe(
     v.string(),
     v.check((text) => v.is(strictInstant, text)),
@@ -44,15 +44,15 @@ export const hubCursorSchema = v.strictObject({
 export const TICKET_TABS = ['screening', 'pending', 'ended'] as const
 export type TicketTab = (typeof TICKET_TABS)[number]
 
-const tabSummarySchema = v.strictObject({
+const tabSummarySchema = v.object({
   selected: v.picklist(TICKET_TABS),
-  counts: v.strictObject({ screening: wholeNumber, pending: wholeNumber, ended: wholeNumber }),
+  counts: v.object({ screening: wholeNumber, pending: wholeNumber, ended: wholeNumber }),
   nextChangeAt: v.nullable(strictInstant),
 })
 
 const ticketPageSchema = v.pipe(
-  v.strictObject({
-    items: v.array(ticketSchema),
+  v.object({
+    items: readableEntries(ticketSchema),
     hasMore: v.boolean(),
     nextCursor: v.nullish(hubCursorSchema, null),
     /** Of all tabs. */
@@ -61,16 +61,16 @@ const ticketPageSchema = v.pipe(
   }),
   v.check(({ total, tabSummary }) => {
     const { screening, pending, ended } = tabSummary?.counts ?? { screening: total, pending: 0, ended: 0 }
-    return screening + pending + ended === total
+    return screening + pending + ended <= total
   }),
 )
 
 const listOf = <Item extends v.GenericSchema>(item: Item) =>
-  v.strictObject({ items: v.array(item), hasMore: v.boolean() })
+  v.object({ items: readableEntries(item), hasMore: v.boolean() })
 
-export const premiereHubSchema = v.strictObject({
+export const premiereHubSchema = v.object({
   serverNow: strictInstant,
-  sections: v.strictObject({
+  sections: v.object({
     today: listOf(publicPremiereSchema),
     upcoming: listOf(publicPremiereSchema),
     replay: listOf(publicPremiereSchema),
@@ -93,7 +93,7 @@ export type ReservationItem = Readonly<v.InferOutput<typeof reservationSchema>>
 export type ApplicationItem = Readonly<v.InferOutput<typeof applicationSchema>>
 export type EligibleDrama = Readonly<v.InferOutput<typeof eligibleDramaSchema>>
 
-/** One rule broken anywhere, and there is no hub. */
+/** Only entries that can't be read are left out. Any other rule broken, and there is no hub. */
 export const decodePremiereHub = (reply: unknown): PremiereHub | null => decodeOrNull(premiereHubSchema, reply)
 
 /** For pages of tickets without a summary: those hold tickets of every tab. */

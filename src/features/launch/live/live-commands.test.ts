@@ -71,9 +71,8 @@ it.each([
   expect(!result.ok && result.status).toBe(status)
 })
 
-it.each([{ kind: 'premiere.applause' }, { sequence: 0 }, { more: 1 }, { eventId: 'a%41' }])(
-  'takes no receipt with %j',
-  (wrong) => expect(decodeLiveCommandReceipt({ ...receipt, ...wrong }, 'flower')).toBeNull(),
+it.each([{ kind: 'premiere.applause' }, { sequence: 0 }, { eventId: 'a%41' }])('takes no receipt with %j', (wrong) =>
+  expect(decodeLiveCommandReceipt({ ...receipt, ...wrong }, 'flower')).toBeNull(),
 )
 
 it('repeats under its first id only what may have arrived', async () => {

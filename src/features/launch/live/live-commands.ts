@@ -51,7 +51,7 @@ export const liveCommandSchema = v.variant('kind', [
   v.object({ ...common, kind: v.literal('flower'), payload: v.looseObject({ flowerType: v.string() }) }),
 ])
 
-export const liveReceiptSchema = v.strictObject({
+export const liveReceiptSchema = v.object({
   eventId: text((id) => safeIdOrNull(id) !== null),
   kind: v.string(),
   /** Its place among all that has happened at this premiere. */

@@ -58,7 +58,7 @@ describe('a snapshot', () => {
     const snapshot = decodeLiveSnapshot({
       ...inClip,
       permissions: { role: 'creator', canReadProgram: true },
-      openingCopy: { creatorDisplayName: '林晚', creatorWords: '你好', more: 1 },
+      openingCopy: { creatorDisplayName: '林晚', creatorWords: 7 },
       creatorAvatarUrl: 'javascript:alert(1)',
       creatorAggregate: { checkInCount: -1 },
       stagePresentation: 'true',

@@ -56,7 +56,7 @@ const creatorAggregateSchema = openRecord({
 })
 export type CreatorAggregate = Readonly<v.InferOutput<typeof creatorAggregateSchema>>
 
-const openingCopySchema = v.strictObject({
+const openingCopySchema = v.object({
   creatorDisplayName: v.nullable(v.string()),
   creatorWords: v.nullable(v.string()),
 })

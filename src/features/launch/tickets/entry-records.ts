@@ -1,12 +1,15 @@
 import * as v from 'valibot'
+import { wordOr } from '@/lib/decode'
 import {
   ENTRY_ACTIONS,
-  PREMIERE_STATES,
   strictId,
   strictInstant,
   strictRevision,
   strictText,
   TICKET_STATES,
+  toldEntryAction,
+  toldPremiereState,
+  toldTicketState,
 } from '../wire-rules'
 
 /** One ticket of one premiere. */
@@ -17,27 +20,27 @@ export interface TicketLocator {
 export const isSameTicket = (found: TicketLocator, wanted: TicketLocator): boolean =>
   found.premiereId === wanted.premiereId && found.ticketId === wanted.ticketId
 
-export const premiereEntrySchema = v.strictObject({
+export const premiereEntrySchema = v.object({
   premiereId: strictId,
   ticketId: strictId,
   displayTicketNo: strictText,
   title: strictText,
   startsAt: strictInstant,
-  premiereState: v.picklist(PREMIERE_STATES),
-  ticketState: v.picklist(TICKET_STATES),
+  premiereState: toldPremiereState,
+  ticketState: toldTicketState,
   checkInOpensAt: strictInstant,
   checkInClosesAt: strictInstant,
-  entryAction: v.picklist(ENTRY_ACTIONS),
+  entryAction: toldEntryAction,
   entryLabel: strictText,
   /** Where a visit that was broken off goes on. */
-  resumeTarget: v.picklist(['detail', 'lobby', 'theater', 'replay', 'none']),
+  resumeTarget: wordOr(['detail', 'lobby', 'theater', 'replay', 'none'], 'detail'),
   correlationId: strictId,
 })
 /** What a tap on a ticket does now. */
 export type PremiereEntry = Readonly<v.InferOutput<typeof premiereEntrySchema>>
 
 export const publicDetailSchema = v.pipe(
-  v.strictObject({
+  v.object({
     premiereId: strictId,
     dramaId: strictId,
     title: strictText,
@@ -45,9 +48,9 @@ export const publicDetailSchema = v.pipe(
     coverMediaId: v.nullable(strictId),
     summary: v.nullable(strictText),
     startsAt: strictInstant,
-    state: v.picklist(PREMIERE_STATES),
+    state: toldPremiereState,
     publicStatusText: strictText,
-    viewerEntryAction: v.picklist(['reserve', ...ENTRY_ACTIONS]),
+    viewerEntryAction: wordOr(['reserve', ...ENTRY_ACTIONS], 'detail'),
     viewerEntryLabel: strictText,
     /** The release that plays the replay. */
     replayReleaseId: v.nullable(strictId),
@@ -68,7 +71,7 @@ const changingFields = {
   revision: strictRevision,
 }
 
-export const premiereTicketSchema = v.strictObject({
+export const premiereTicketSchema = v.object({
   ...changingFields,
   ownerName: strictText,
   dramaTitle: strictText,
@@ -90,14 +93,14 @@ export interface PremiereTicket extends Readonly<v.InferOutput<typeof premiereTi
 const TICKET_OPERATIONS = ['check_in', 'seat'] as const
 export type TicketOperation = (typeof TICKET_OPERATIONS)[number]
 
-export const ticketCommandSchema = v.strictObject({
-  commandReceipt: v.strictObject({
+export const ticketCommandSchema = v.object({
+  commandReceipt: v.object({
     correlationId: strictId,
     operation: v.picklist(TICKET_OPERATIONS),
     committedRevision: strictRevision,
     committedAt: strictInstant,
   }),
   /** What a command may have changed; the rest of the ticket stays. */
-  ticket: v.strictObject(changingFields),
+  ticket: v.object(changingFields),
 })
 export type TicketCommandResult = Readonly<v.InferOutput<typeof ticketCommandSchema>>

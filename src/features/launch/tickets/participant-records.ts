@@ -14,7 +14,7 @@ const revision = positiveInteger
 const SCOPES = ['participate', 'ticket'] as const
 export type ProofScope = (typeof SCOPES)[number]
 
-export const otpChallengeSchema = v.strictObject({
+export const otpChallengeSchema = v.object({
   challengeId: strictText,
   premiereId: strictText,
   scope: v.picklist(SCOPES),
@@ -22,7 +22,7 @@ export const otpChallengeSchema = v.strictObject({
 })
 export type OtpChallenge = Readonly<v.InferOutput<typeof otpChallengeSchema>>
 
-export const participantProofSchema = v.strictObject({
+export const participantProofSchema = v.object({
   premiereId: strictText,
   participantId: strictText,
   scope: v.picklist(SCOPES),
@@ -33,7 +33,7 @@ export const participantProofSchema = v.strictObject({
 export type ParticipantProof = Readonly<v.InferOutput<typeof participantProofSchema>>
 
 export const participationSchema = v.pipe(
-  v.strictObject({
+  v.object({
     premiereId: strictText,
     participantId: strictText,
     reservationId: strictText,
@@ -62,7 +62,7 @@ const changingFields = {
   seatCode: strictText,
 }
 
-export const participantTicketSchema = v.strictObject({
+export const participantTicketSchema = v.object({
   ...changingFields,
   ownerName: strictText,
   dramaTitle: strictText,
@@ -87,13 +87,13 @@ const receiptFields = {
   aggregateId: strictText,
 }
 const commandReceiptSchema = v.variant('eventType', [
-  v.strictObject({
+  v.object({
     ...receiptFields,
     eventType: v.literal('premiere.ticket.checked_in'),
     checkInId: strictText,
     seatId: v.null(),
   }),
-  v.strictObject({
+  v.object({
     ...receiptFields,
     eventType: v.literal('premiere.ticket.seated'),
     checkInId: v.null(),
@@ -102,7 +102,7 @@ const commandReceiptSchema = v.variant('eventType', [
 ])
 
 export const participantCommandSchema = v.pipe(
-  v.strictObject({ commandReceipt: commandReceiptSchema, ticket: v.strictObject(changingFields) }),
+  v.object({ commandReceipt: commandReceiptSchema, ticket: v.object(changingFields) }),
   v.check(({ commandReceipt, ticket }) => commandReceipt.aggregateId === `ticket:${ticket.ticketId}`),
 )
 export type ParticipantTicketCommandResult = Readonly<v.InferOutput<typeof participantCommandSchema>>

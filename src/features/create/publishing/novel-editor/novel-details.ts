@@ -45,6 +45,9 @@ export function createKnownDetails() {
       read = details
       sent = []
     },
+    /** Nothing that was read or sent says otherwise. */
+    isForSameReaders: ({ releasePreset }: NovelDetails): boolean =>
+      read !== undefined && [read, ...sent].every((own) => own.releasePreset === releasePreset),
     isForeign: (copy: NovelDetails): boolean =>
       read !== undefined && ![read, ...sent].some((own) => isSameNovel(own, copy)),
   }

@@ -30,7 +30,7 @@ export async function writeDetails(order: DetailsOrder, known: KnownDetails): Pr
 }
 
 async function deliver(order: DetailsOrder, known: KnownDetails): Promise<DetailsOutcome> {
-  const first = await send(order)
+  const first = await send(order, known)
   if (first.kind !== 'failed') return first
   const isRefused = isConflict(first.error)
   if (!isRefused && !isOutcomeUnknown(first.error)) return first
@@ -46,14 +46,17 @@ async function deliver(order: DetailsOrder, known: KnownDetails): Promise<Detail
   if (isSameNovel(copy, order.details)) return { kind: 'written', revision }
   if (known.isForeign(copy)) return { kind: 'conflict', revision }
   if (!isRefused) return first
-  const second = await send({ ...order, revision })
+  const second = await send({ ...order, revision }, known)
   return second.kind === 'failed' && isConflict(second.error) ? { kind: 'conflict', revision } : second
 }
 
-async function send({ novelId, revision: expectedRevision, details, intro }: DetailsOrder): Promise<DetailsOutcome> {
+async function send(
+  { novelId, revision: expectedRevision, details, intro }: DetailsOrder,
+  known: KnownDetails,
+): Promise<DetailsOutcome> {
   const { releasePreset, ...texts } = details
-  const visibility = releasePresetVisibility(releasePreset)
-  const patch = { ...texts, intro, visibility, release_preset: releasePreset }
+  const audience = { visibility: releasePresetVisibility(releasePreset), release_preset: releasePreset }
+  const patch = { ...texts, intro, ...(!known.isForSameReaders(details) && audience) }
   try {
     const body = JSON.stringify({ expectedRevision, patch })
     const { data } = await getConsumerApiClient().request(novelPath(novelId, '/metadata'), { method: 'PATCH', body })

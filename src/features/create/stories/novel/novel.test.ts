@@ -53,7 +53,7 @@ it.each<[payload: object, told: object]>([
     { ...draft, metadata: { summary: 'x' } },
     { intro: '', legacySummary: 'x' },
   ],
-  [{ ...draft, releasePreset: 'public', metadata: { releasePreset: 'odd' } }, { releasePreset: null }],
+  [{ ...draft, releasePreset: 'public', metadata: { releasePreset: 'odd' } }, { releasePreset: 'other' }],
   [{ ...draft, releasePreset: 'public' }, { releasePreset: 'public' }],
 ])('reads the draft %j', (payload, told) => {
   const result = decodeNovelDraft(payload, 'a1')

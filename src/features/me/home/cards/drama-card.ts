@@ -20,7 +20,7 @@ export interface DramaStanding {
   action?: DramaAction
 }
 
-const PRESET_SCOPES = { public: '公开', friends: '好友可见', private: '隐私' }
+const PRESET_SCOPES = { public: '公开', friends: '好友可见', private: '隐私', other: '范围待确认' }
 
 export function describeDramaCard(work: WorkItem): DramaStanding {
   const isRemoved = work.visualStatus === 'removed' || work.workStatus === 'delisted'

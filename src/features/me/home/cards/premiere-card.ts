@@ -1,5 +1,6 @@
 import type { WorkItem } from '@/features/create/works/work-item'
 import type { MyPremiereItem } from '@/features/launch/apply/my-premieres'
+import { OWN_PREMIERE_STATES } from '@/features/launch/apply/own-premiere-states'
 import { PREMIERE_COPY } from '@/features/launch/apply/premiere-copy'
 import { formatPremiereTime } from '@/lib/date-time'
 import type { WorkStatusTone } from '@/lib/work-status'
@@ -53,6 +54,10 @@ export function describePremiere(premiere: MyPremiereItem): PremiereStanding {
       return { situation: COPY.canReselect, ...slot, ...endOf(premiere), action: REAPPLY }
     case 'ended':
       return { state: COPY.ended, tone: 'neutral', situation: COPY.myLaunchSituationEnded, ...slot }
+    case 'unknown': {
+      const { label: state, standing } = OWN_PREMIERE_STATES.unknown.row
+      return { state, tone: 'neutral', situation: standing(premiere), ...slot }
+    }
   }
 }
 

@@ -1,5 +1,4 @@
 import type { MyPremiereItem } from '@/features/launch/apply/my-premieres'
-import type { PremiereState } from '@/features/launch/wire-rules'
 
 export type PremiereFilter = 'all' | 'booking' | 'scheduled' | 'cancelled'
 
@@ -10,11 +9,12 @@ export const PREMIERE_FILTERS: readonly { id: PremiereFilter; label: string; emp
   { id: 'cancelled', label: '未成功', emptyText: '暂无未成功的首映礼' },
 ]
 
-const FILTER_OF: Readonly<Record<PremiereState, PremiereFilter>> = {
+const FILTER_OF: Readonly<Record<MyPremiereItem['status'], PremiereFilter>> = {
   booking: 'booking',
   scheduled: 'scheduled',
   live: 'scheduled',
   ended: 'all',
+  unknown: 'all',
   cancelled: 'cancelled',
 }
 

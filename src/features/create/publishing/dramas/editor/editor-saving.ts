@@ -82,8 +82,9 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
     const [title, description] = [state.title.trim(), state.description.trim()]
     const { releasePreset } = state
     const wasPublished = hasPublicationHistory(drama)
-    const audience = { visibility: releasePresetVisibility(releasePreset), releasePreset }
-    const order = { assetId, expectedRevision: metadataRevision, title, description, ...(!wasPublished && audience) }
+    const isForOthers = !wasPublished && releasePreset !== resolveReleasePreset(drama)
+    const audience = isForOthers && { visibility: releasePresetVisibility(releasePreset), releasePreset }
+    const order = { assetId, expectedRevision: metadataRevision, title, description, ...audience }
     const isSeenIn = (now: DramaWorkDetail): boolean =>
       now.draftTitle === title &&
       now.draftDescription === description &&
@@ -99,7 +100,7 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
       summary: description,
       draftTitle: title,
       draftDescription: description,
-      ...(!wasPublished && audience),
+      ...audience,
       metadataRevision: Math.max(sent.data, state.drama?.metadataRevision ?? 0),
     }
     // What may be done with a published drama depends on what was changed.

@@ -9,7 +9,11 @@ export type TypedTexts = Pick<EditorState, 'title' | 'description' | 'releasePre
 
 export const keptDramaChanges = createKeptChanges<TypedTexts>(
   'drama-details',
-  v.object({ title: v.string(), description: v.string(), releasePreset: v.picklist(['public', 'friends', 'private']) }),
+  v.object({
+    title: v.string(),
+    description: v.string(),
+    releasePreset: v.picklist(['public', 'friends', 'private', 'other']),
+  }),
 )
 
 export const textsOf = (drama: DramaWorkDetail): TypedTexts => ({

@@ -192,6 +192,16 @@ it('hands in nothing that is only for its owner, or that is not ready', async ()
   expect(patch).toMatchObject({ visibility: 'private_draft', release_preset: 'private' })
 })
 
+it('saves a title and leaves the drama to readers whom only newer versions know', async () => {
+  Object.assign(drama, { releasePreset: 'followers' })
+  const { editor, run } = await open()
+  expect(editor.view.value.releasePreset).toBe('other')
+  editor.type({ title })
+  await run(editor.saving.save)
+  const patch = app.server.calls.find(({ method }) => method === 'PATCH')?.body.patch
+  expect(patch).toEqual({ title, summary: drama.metadata.summary })
+})
+
 it('leaves alone who may see a drama that was published', async () => {
   const online = { online: approvedVersion, currentApproved: approvedVersion, may: ['canEdit', 'canSubmit'] as const }
   Object.assign(drama, { publication: samplePublication('published', { ...online, may: [...online.may] }) })

@@ -12,7 +12,7 @@ const storedSchema = v.object({
   dramaTitle: v.string(),
   slotLabel: v.string(),
   deadlineAt: v.string(),
-  status: v.picklist(PREMIERE_STATES),
+  status: v.picklist([...PREMIERE_STATES, 'unknown']),
   assistCount: wholeNumber,
   threshold: wholeNumber,
   remain: wholeNumber,
