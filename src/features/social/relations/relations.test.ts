@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { invalidateFeedAfterBlacklistChange } from '@/features/consume/home/feed/feed-invalidation'
 import { getMineResources } from '@/features/create/works/mine/mine-resources'
 import { samplePeople } from '../../../../service/people'
 import { neighbourhood } from '../../../../service/social/neighbourhood'
@@ -147,18 +148,25 @@ it('finds the person behind a code until it is reset', async () => {
   expect(await resolveProfileQr(code)).toMatchObject({ kind: 'invalid' })
 })
 
+async function block(userId: string): Promise<void> {
+  await phone.call(`/api/v1/privacy/blacklist/${userId}`, {}, 'PUT')
+  await invalidateFeedAfterBlacklistChange()
+}
+
 it('shows on the me tab at once how many one follows now', async () => {
   const mine = getMineResources()
   const countFollowed = () => mine?.state('profile').data?.stats?.followingCount
   mine?.show()
   await expect.poll(countFollowed).toBeDefined()
   const before = countFollowed() ?? 0
-  for (const [follow, expected] of [
+  for (const [change, expected] of [
     [followUser, before + 1],
     [unfollowUser, before],
+    [followUser, before + 1],
+    [block, before],
   ] as const) {
     mine?.hide()
-    await follow(stranger)
+    await change(stranger)
     mine?.show()
     await expect.poll(countFollowed, { timeout: 3000 }).toBe(expected)
   }

@@ -1,3 +1,4 @@
+import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { friendListChanges } from '@/features/share/friends/friend-list-changes'
 import { getPageCache, PAGE_CACHE_DOMAIN_FEED } from '@/platform/page-cache'
 import { loadFeedCacheToken, rotateFeedCacheToken } from './feed-cache-token'
@@ -12,6 +13,8 @@ export const feedInvalidationListeners = new Set<() => void>()
 /** Call it once the server has confirmed that somebody was blocked or is no longer. Never fails. */
 export async function invalidateFeedAfterBlacklistChange(): Promise<void> {
   friendListChanges.tell()
+  // A block ends a follow, and the me tab counts those.
+  notifyWorkListsChanged('profile')
   raiseBlacklistFeedGeneration()
   await rotateFeedCacheToken()
   await getPageCache()
