@@ -6,7 +6,7 @@ import { monotonicNowMs } from '@/platform/clock'
  * How far the copies may be behind from which some platforms answer reads. A read that follows a change waits for them, so no
  * feature needs to tell older answers from newer ones.
  */
-export const copies = { lagMs: Number(readBuildSetting('LUMO_READ_LAG_MS')) || 0 }
+export const copies = { lagMs: Number(readBuildSetting('LUMO_READ_LAG_MS')) || 0, lastChangeMs: -Infinity }
 
 /** What is changed all the time. No read waits for these. A star stands for an id. */
 const CHANGED_ALL_THE_TIME = [
@@ -18,15 +18,13 @@ const isChangedAllTheTime = new RegExp(
   `/api/v\\d+/(${CHANGED_ALL_THE_TIME.join('|').replaceAll('*', '[^/?]+')})(?![^/:?])`,
 )
 
-let lastChangeMs = -Infinity
-
 /** Call it when the server has taken a write, or may have. The request client does so by itself. */
 export function noteOwnChange(path: string): void {
-  if (copies.lagMs > 0 && !isChangedAllTheTime.test(path)) lastChangeMs = monotonicNowMs()
+  if (copies.lagMs > 0 && !isChangedAllTheTime.test(path)) copies.lastChangeMs = monotonicNowMs()
 }
 
 /** Ends when every copy knows of the last change. Nothing: they do so now. */
 export function waitForOwnChanges(): Promise<void> | undefined {
-  const sinceMs = monotonicNowMs() - lastChangeMs
+  const sinceMs = monotonicNowMs() - copies.lastChangeMs
   return sinceMs >= 0 && sinceMs < copies.lagMs ? pause(copies.lagMs - sinceMs) : undefined
 }

@@ -26,7 +26,8 @@ export function openBackEnd() {
     refresh(((await ask('GET', `/dev/sign-in?as=${name}`)) as Record<string, string>).refreshToken)
   // The service's own tests have no window.
   if (process.env.LAGGING && typeof window !== 'undefined') {
-    copies.lagMs = 1000
+    // What the test before has done was at another one.
+    Object.assign(copies, { lagMs: 1000, lastChangeMs: -Infinity })
     void ask('PUT', '/dev/faults', { mood: 'lagging' })
   }
   return { send, ask, refresh, signInAs }

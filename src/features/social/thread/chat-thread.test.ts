@@ -306,6 +306,7 @@ it('names whoever is written to for the first time', async () => {
   const found = direct.find(findSamplePerson('linwan')?.userId ?? '')
   await pass(100)
   await open((await found) ?? '')
+  await pass(copies.lagMs)
   expect(view?.get('h1').text()).toBe('林晚')
   closePageSetups()
 })
