@@ -31,6 +31,15 @@ function send(said: NewComment = comment) {
   return sendComment(draft, said)
 }
 
+/** For what the server never has: it is looked for some seconds. */
+async function sendAndWait() {
+  vi.useFakeTimers()
+  const sent = send()
+  await vi.advanceTimersByTimeAsync(3000)
+  vi.useRealTimers()
+  return sent
+}
+
 let replies: Record<string, CommentReply>
 let asked: () => string[]
 beforeEach(() => {
@@ -51,13 +60,19 @@ it('finds a comment whose answer was lost', async () => {
   expect(asked()).toEqual(['POST', 'GET'])
 })
 
+it('finds it also when the server was still at work', async () => {
+  replies.GET = mine()
+  setTimeout(() => (replies.GET = mine(own())), 300)
+  expect(await send()).toMatchObject({ ok: true, commentId: id })
+})
+
 it.each([
   ['an older one', { createdAt: '2026-12-22T07:59:00Z' }],
   ['one to somebody else', { parentId: 'c1' }],
   ['another text', { body: '不好看' }],
 ])('does not take %s for it', async (_name, changes) => {
   replies.GET = mine(own(changes))
-  expect(await send()).toMatchObject({
+  expect(await sendAndWait()).toMatchObject({
     ok: false,
     error: { message: '评论发布未成功，请重试' },
   })
@@ -137,8 +152,8 @@ it('sends the same text twice when somebody means it', async () => {
   replies = { POST: { data: { commentId: id, state: 'visible' } }, GET: mine(own()) }
   await send()
   replies.POST = 'lost'
-  expect(await send()).toMatchObject({ ok: false })
+  expect(await sendAndWait()).toMatchObject({ ok: false })
   replies.POST = { error: 'invalid_body' }
   expect(await send({ ...comment, body: '真好看' })).toMatchObject({ error: { message: '评论内容不合法' } })
-  expect(asked()).toEqual(['POST', 'POST', 'GET', 'POST'])
+  expect(asked().filter((method) => method === 'POST')).toHaveLength(3)
 })

@@ -3,6 +3,7 @@ import { apiErrorCodeOf, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { createKeptWords, type KeptField, type Sending } from '@/features/account/kept-words'
 import { decodeOrNull } from '@/lib/decode'
+import { readUntil } from '@/lib/read-until'
 import { ageMs } from '@/platform/clock'
 import { commentFailure } from './comment-failures'
 import { ownCommentsSchema } from './comment-records'
@@ -80,7 +81,10 @@ export async function sendComment(draft: KeptField<unknown>, comment: NewComment
     return result
   }
   try {
-    const arrived = await findArrived(comment, present)
+    const arrived = await readUntil(
+      () => findArrived(comment, present),
+      (found) => found !== undefined,
+    )
     return arrived ? confirm(arrived) : result
   } catch {
     return NOT_HEARD
