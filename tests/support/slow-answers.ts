@@ -9,8 +9,10 @@ export function slowAnswers(chance: Chance): () => void {
   const request = client.request.bind(client)
   const slow = vi.spyOn(client, 'request').mockImplementation(async (path, ...more) => {
     const delayMs = path.includes('-orders') ? chance.pick([0, 0, 0, 200, 2000]) : 0
+    // Sent at once: an app that is killed sends nothing later on.
+    const answer = await request(path, ...more)
     if (delayMs) await pause(delayMs)
-    return request(path, ...more)
+    return answer
   })
   return () => slow.mockRestore()
 }
