@@ -3,6 +3,8 @@ import { openBuyerPhone } from '../../tests/support/buyer-phone'
 import { addEntry, changeFirst, renewServer } from '../../tests/support/newer-server'
 import { closePageSetups, openPageSetup } from '../../tests/support/page-setup'
 import { fetchSponsorshipPage } from './wallet/orders/sponsorships/sponsorship-calls'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { decodeFeedEnvelope } from './consume/content/feed-envelope'
 import { fetchPlaybackDescriptor } from './consume/content/fetch-playback-descriptor'
 import { legalDocumentDigest } from './legal/legal-digest'
 import { createLegalDocumentStore } from './legal/legal-document-store'
@@ -121,6 +123,14 @@ it('shows all sponsorships but the one that can’t be read', async () => {
   await open('linwan')
   renewServer({ '/api/v1/promo-sponsorships': addEntry('items', { orderId: null }) })
   expect((await fetchSponsorshipPage(null)).items.length).toBeGreaterThan(1)
+})
+
+it('shows the same feed', async () => {
+  await open()
+  const read = async () => decodeFeedEnvelope((await getConsumerApiClient().request('/api/v1/feed')).data).items.length
+  const before = await read()
+  renewServer()
+  expect([before > 0, await read()]).toEqual([true, before])
 })
 
 it('plays a film of which one quality is new', async () => {

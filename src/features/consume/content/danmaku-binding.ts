@@ -30,10 +30,7 @@ export function readDanmakuBindings(
   const { videoDanmaku } = raw
   if (isMissing(videoDanmaku)) return { danmakuTimeline, videoDanmaku: null }
   const isBound =
-    isObjectRecord(videoDanmaku) &&
-    Object.keys(videoDanmaku).length === 2 &&
-    videoDanmaku.releaseId === releaseId &&
-    videoDanmaku.mediaId === preview?.mediaId
+    isObjectRecord(videoDanmaku) && videoDanmaku.releaseId === releaseId && videoDanmaku.mediaId === preview?.mediaId
   if (!isBound || !preview || danmakuTimeline) throw new FeedItemDecodeError('video danmaku identity mismatch')
   return { danmakuTimeline, videoDanmaku: { releaseId, mediaId: preview.mediaId } }
 }
@@ -43,8 +40,6 @@ function readTimeline(value: unknown, releaseId: string, episodeId: string | und
   if (!isObjectRecord(value)) throw new FeedItemDecodeError('danmakuTimeline must be an object or null')
   const missing = TIMELINE_KEYS.find((key) => !(key in value))
   if (missing) throw new FeedItemDecodeError(`danmakuTimeline.${missing} is missing`)
-  const unexpected = Object.keys(value).find((key) => !TIMELINE_KEYS.includes(key))
-  if (unexpected) throw new FeedItemDecodeError(`danmakuTimeline unexpected field: ${unexpected}`)
   const bindingId = readText(value, 'bindingId', 'danmakuTimeline.bindingId')
   const bindingRevision = readPositive(value, 'bindingRevision', 'danmakuTimeline.bindingRevision')
   if (readText(value, 'releaseId', 'danmakuTimeline.releaseId') !== releaseId) {

@@ -71,15 +71,10 @@ it.each([
   [{ previewEpisode: { ...previewEpisode, title: '' } }, 'previewEpisode.title must be a non-empty string'],
   [{ previewEpisode: { ...previewEpisode, episodeId: 'e1' } }, 'preview episode identity mismatch'],
   [{ previewEpisode, previewPlayback: { ...preview, episodeId: null } }, 'preview episode identity mismatch'],
-  [
-    { danmakuTimeline: { ...timeline, episodeStartMs: undefined, extra: 1 } },
-    'danmakuTimeline unexpected field: extra',
-  ],
   [{ danmakuTimeline: { bindingId: 'b' } }, 'danmakuTimeline.bindingRevision is missing'],
   [{ danmakuTimeline: { ...timeline, releaseId: 'night' } }, 'danmakuTimeline release identity mismatch'],
   [{ danmakuTimeline: { ...timeline, episodeId: 'e1' } }, 'danmakuTimeline episode identity mismatch'],
   [{ videoDanmaku: { ...video, mediaId: 'night' } }, 'video danmaku identity mismatch'],
-  [{ videoDanmaku: { ...video, episodeId: 'e1' } }, 'video danmaku identity mismatch'],
   [
     { videoDanmaku: { releaseId: 'rain', mediaId: undefined }, previewPlayback: null },
     'video danmaku identity mismatch',
