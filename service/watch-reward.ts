@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import type { WatchGrant } from '@/features/consume/content/playback-descriptor'
-import { watchRewardReportSchema, type watchClockSchema } from '@/features/wallet/watch-reward/watch-reward-records'
-import { Refusal, success, type Reply } from './replies'
+import { watchRewardReportSchema } from '@/features/wallet/watch-reward/watch-reward-records'
+import { Refusal, success } from './replies'
 import { signedIn, type Routes } from './router'
 import { rewardWatching } from './wallet/rewards'
 import type { GrantedVideo, World } from './world'
@@ -15,11 +15,6 @@ export function grantWatching(world: World, video: Omit<GrantedVideo, 'issuedAtM
 }
 
 export const watchRewardRoutes: Routes = {
-  'GET /api/v1/points/rewards/watch-clock': signedIn(() => {
-    const nowMs = Date.now()
-    return success<Reply<typeof watchClockSchema>>({ receivedAtMs: nowMs, sentAtMs: nowMs })
-  }),
-
   'POST /api/v1/points/rewards/watch': signedIn(({ world, account, body }) => {
     const report = v.safeParse(watchRewardReportSchema, body)
     if (!report.success) throw new Refusal(400, 'validation_error', report.issues[0].message)

@@ -39,8 +39,14 @@ interface Entry<Data> {
   stopAging?: () => void
 }
 
+interface QueryCacheOptions {
+  unusedMs: number
+  /** How long ago a stamp of `Date.now()` was made. */
+  ageMs(stampMs: number): number
+}
+
 /** Answers of the server that are good for a moment. What nobody asks for any more is forgotten after `unusedMs`. */
-export function createQueryCache<Data>({ unusedMs }: { unusedMs: number }): QueryCache<Data> {
+export function createQueryCache<Data>({ unusedMs, ageMs }: QueryCacheOptions): QueryCache<Data> {
   const entries = new Map<string, Entry<Data>>()
   const { add: subscribe, tell } = createListeners()
 
@@ -103,7 +109,7 @@ export function createQueryCache<Data>({ unusedMs }: { unusedMs: number }): Quer
       entries.set(key, entry)
       if (entry.running) return entry.running.promise
       const { answer } = entry
-      if (!answer || Date.now() - answer.at >= maxAgeMs) return start(key, entry, ask)
+      if (!answer || ageMs(answer.at) >= maxAgeMs) return start(key, entry, ask)
       age(key, entry)
       return answer.data
     },

@@ -11,20 +11,23 @@ let serverOriginMs = Number.NaN
 /** The server's time, for every end and beginning that it has set. The phone's own clock may be minutes off, or days. */
 export const serverNowMs = (): number => serverOriginMs + monotonicNowMs() || Date.now()
 
+/** Headers tell only the second. */
+const PRECISION_MS = 1000
+
 /**
- * An answer tells what time it was when it was written: between the sending of its request and now, on the clock that only
- * grows. Headers tell only the second.
+ * An answer tells what time it was when it was written: between the sending of its request and now. Of what is possible the earliest
+ * is taken, since servers refuse what comes from the future. With each answer it comes closer.
  */
-export function noteServerTime(toldMs: number, sentAtMs: number, precisionMs = 0): void {
+export function noteServerTime(toldMs: number, sentAtMs: number): void {
   if (!toldMs) return
   const earliestMs = toldMs - monotonicNowMs()
-  const latestMs = toldMs + precisionMs - sentAtMs
-  serverOriginMs = Math.min(latestMs, Math.max(earliestMs, serverOriginMs || wallOriginMs()))
+  const isPossible = serverOriginMs <= toldMs + PRECISION_MS - sentAtMs
+  serverOriginMs = isPossible ? Math.max(serverOriginMs, earliestMs) : earliestMs
 }
 
 export function noteAnswerDate(headers: Headers, sentAtMs: number): void {
   // What a cache has kept tells the time of long ago.
-  if (!headers.has('last-modified')) noteServerTime(Date.parse(headers.get('date') ?? ''), sentAtMs, 1000)
+  if (!headers.has('last-modified')) noteServerTime(Date.parse(headers.get('date') ?? ''), sentAtMs)
 }
 
 /** For tests. */

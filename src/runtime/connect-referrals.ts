@@ -3,6 +3,7 @@ import { INVITE_RECEIPT_LINK_PREFIX, parseInviteReceipt } from '@/features/refer
 import { beginReferralHandoff, waitReferralHandoffs } from '@/features/referral/referral-handoffs'
 import { referralScopeOf } from '@/features/referral/referral-scope'
 import { parseDeepLink } from '@/lib/routes/deep-link'
+import { serverNowMs } from '@/platform/clock'
 import { neighbours } from './neighbours'
 
 type ReferralModule = typeof import('@/features/referral/referral-services')
@@ -48,7 +49,7 @@ export function connectReferrals(): void {
 }
 
 function carriesInvitation(link: string): boolean {
-  const now = Date.now()
+  const now = serverNowMs()
   const receipt = parseInviteReceipt(link, now)
   if (receipt) return receipt.environment === referralScopeOf()
   const parsed = /^https:/i.test(link) ? parseDeepLink(link, { source: 'https-link', now }) : undefined

@@ -1,4 +1,5 @@
 import { getConsumerSession } from '@/api/consumer-auth'
+import { serverNowMs } from '@/platform/clock'
 import { randomBase36 } from '@/platform/random'
 
 const LIFETIME_MS = 120_000
@@ -40,11 +41,11 @@ export function createReceiptSlot<Receipt>({ prefix, readOwner }: ReceiptSlotOpt
       if (owner === '') return ''
       if (readOwner) endWithSession()
       const key = `${prefix}${Date.now().toString(36)}-${randomBase36(10)}`
-      held = { key, receipt, owner, endsAtMs: Date.now() + LIFETIME_MS }
+      held = { key, receipt, owner, endsAtMs: serverNowMs() + LIFETIME_MS }
       return key
     },
     take(key) {
-      if (held && held.endsAtMs <= Date.now()) clear()
+      if (held && held.endsAtMs <= serverNowMs()) clear()
       if (held?.key !== key || held.owner !== readOwner?.()) return null
       const { receipt } = held
       clear()

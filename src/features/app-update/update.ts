@@ -1,6 +1,7 @@
 import { apiBaseUrl } from '@/api/service-runtime'
 import { withQuery } from '@/lib/query'
 import { updateModule, type UpdateModule } from '@/platform/app-updates'
+import { ageMs } from '@/platform/clock'
 import { openExternalUrl } from '@/platform/external-url'
 import { sendHttp } from '@/platform/http'
 import { writeLog } from '@/platform/log'
@@ -133,7 +134,7 @@ const isAgreed = async (offer: ModalOptions): Promise<boolean> =>
 function wasCheckedToday(): boolean {
   try {
     const atMs = Number(storage.get(LAST_CHECK_KEY) ?? 0)
-    return Number.isFinite(atMs) && Date.now() - atMs < DAY_MS
+    return Number.isFinite(atMs) && ageMs(atMs) < DAY_MS
   } catch {
     return false
   }

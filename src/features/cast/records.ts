@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { filledTrimmed } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { endOnArrival } from '@/platform/arrival'
 
 const INVITATION_STATES = [
   'pending',
@@ -137,10 +138,7 @@ export const castInvitationReceiptSchema = v.object({
   invitationId: filledTrimmed,
   assetId: filledTrimmed,
   state: v.literal('pending'),
-  expiresAt: v.pipe(
-    v.string(),
-    v.check((text) => Date.parse(text) > Date.now()),
-  ),
+  expiresAt: v.pipe(instant, v.transform(endOnArrival)),
   /** Opens the invitation to anybody who holds the link. Never keep or log it. */
   token: filledTrimmed,
 })

@@ -1,5 +1,6 @@
 import { isAccessRefused } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
+import { ageMs } from '@/platform/clock'
 import { estimateResponseSize } from './response-size'
 
 const MAX_ENTRIES = 64
@@ -71,7 +72,7 @@ export function createPromoResponseCache(isLive: () => boolean) {
   function find(key: string): Entry | undefined {
     const entry = entries.get(key)
     if (!entry || !('data' in entry)) return undefined
-    const age = Date.now() - entry.at
+    const age = ageMs(entry.at)
     if (age < 0 || (!entry.isMedia && age >= EXPIRES_MS)) {
       drop(key)
       return undefined
@@ -125,7 +126,7 @@ export function createPromoResponseCache(isLive: () => boolean) {
   async function read<T>(key: string, ask: () => Promise<T>, isForced = false, freshMs = FRESH_MS): Promise<T> {
     requireLive()
     const known = find(key)
-    const isFresh = known && (known.isMedia || Date.now() - known.at < freshMs)
+    const isFresh = known && (known.isMedia || ageMs(known.at) < freshMs)
     if (isFresh && !isForced) return known.data as T
     const entry = known ?? entries.get(key) ?? { at: 0, size: 0, epoch, isMedia: false }
     entries.set(key, entry)

@@ -1,12 +1,11 @@
 import type { EnvironmentName } from '@/lib/environments'
+import { serverNowMs } from '@/platform/clock'
 import { isValidReceipt, type ReferralReceipt } from './referral-receipt'
 
 export const INVITE_RECEIPT_LINK_PREFIX = 'lumo://pages/h5/app-download?inviteReceipt='
 
 const MAX_LINK_LENGTH = 256
 const LONGEST_LIFE_MS = 8 * 24 * 3_600_000
-/** Clocks differ a little. */
-const MAX_AHEAD_MS = 5 * 60_000
 const RECEIPT_PATTERN = /^([a-z]+)\.(\d{1,15})\.([0-9a-f-]{36})(?:\.(\d+(?:\.\d+)?))?$/i
 const ENVIRONMENTS: readonly string[] = ['test', 'staging', 'production'] satisfies EnvironmentName[]
 
@@ -22,7 +21,7 @@ export function buildInviteReceiptLink(environment: EnvironmentName, receipt: Re
   return INVITE_RECEIPT_LINK_PREFIX + parts.join('.')
 }
 
-export function parseInviteReceipt(link: string, now = Date.now()): InviteReceipt | undefined {
+export function parseInviteReceipt(link: string, now = serverNowMs()): InviteReceipt | undefined {
   if (!link.startsWith(INVITE_RECEIPT_LINK_PREFIX) || link.length > MAX_LINK_LENGTH) return undefined
   const match = RECEIPT_PATTERN.exec(link.slice(INVITE_RECEIPT_LINK_PREFIX.length))
   const [, environment = '', expiry = '', token = '', click] = match ?? []
@@ -30,7 +29,11 @@ export function parseInviteReceipt(link: string, now = Date.now()): InviteReceip
   if (!ENVIRONMENTS.includes(environment) || !(expiresAtMs > now && expiresAtMs <= now + LONGEST_LIFE_MS))
     return undefined
   const clickedAt = click === undefined ? undefined : Number(click)
-  if (clickedAt !== undefined && !(clickedAt > 0 && clickedAt <= now + MAX_AHEAD_MS)) return undefined
-  const receipt = { token, expiresAt: new Date(expiresAtMs).toISOString(), ...(clickedAt && { clickedAt }) }
+  if (clickedAt !== undefined && !(clickedAt > 0)) return undefined
+  const receipt = {
+    token,
+    expiresAt: new Date(expiresAtMs).toISOString(),
+    ...(clickedAt && { clickedAt: Math.min(clickedAt, now) }),
+  }
   return isValidReceipt(receipt, now) ? { environment: environment as EnvironmentName, receipt } : undefined
 }

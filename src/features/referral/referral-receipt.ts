@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { serverNowMs } from '@/platform/clock'
 
 const TOKEN_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
 
@@ -10,6 +11,6 @@ export const referralReceiptSchema = v.looseObject({
 })
 export type ReferralReceipt = v.InferOutput<typeof referralReceiptSchema>
 
-export function isValidReceipt(receipt: unknown, now = Date.now()): receipt is ReferralReceipt {
+export function isValidReceipt(receipt: unknown, now = serverNowMs()): receipt is ReferralReceipt {
   return v.is(referralReceiptSchema, receipt) && Date.parse(receipt.expiresAt) > now
 }

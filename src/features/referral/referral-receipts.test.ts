@@ -93,7 +93,11 @@ it.each([
     buildInviteReceiptLink('test', { ...receiptOf(6), expiresAt: new Date(now + 9 * DAY_MS).toISOString() }),
     false,
   ],
-  ['from the future', buildInviteReceiptLink('test', { ...receiptOf(6), clickedAt: now + 6 * 60_000 }), false],
+  [
+    'from a clock that is ahead',
+    buildInviteReceiptLink('test', { ...receiptOf(6), clickedAt: now + 6 * 60_000 }),
+    true,
+  ],
   [
     'that has run out',
     buildInviteReceiptLink('test', { ...receiptOf(6), expiresAt: new Date(now - 1).toISOString() }),

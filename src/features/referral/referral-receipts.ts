@@ -1,6 +1,7 @@
 import { PUBLIC_USER_ID_PATTERN } from '@/features/account/consumer-profile'
 import type { EnvironmentName } from '@/lib/environments'
 import { pause } from '@/lib/pause'
+import { serverNowMs } from '@/platform/clock'
 import { storage } from '@/platform/storage'
 import { isValidReceipt, type ReferralReceipt } from './referral-receipt'
 import {
@@ -32,11 +33,11 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
 
   function read(environment: EnvironmentName): ReferralState {
     const known = memory.get(environment) ?? readReferralState(store.get(`lumo.referral.${environment}`))
-    return settleReferralClicks(known, Date.now())
+    return settleReferralClicks(known, serverNowMs())
   }
 
   function change<T>(environment: EnvironmentName, decide: Change<T>): T {
-    const { state, result } = decide(read(environment), Date.now())
+    const { state, result } = decide(read(environment), serverNowMs())
     // First, so that a click which can't be kept isn't waited for either.
     store.set(`lumo.referral.${environment}`, state)
     memory.set(environment, state)
@@ -49,7 +50,7 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
       const click = latestReferralClick(read(environment).clicks)
       if (!click) return { status: 'none' }
       if (click.status === 'pending') return { status: 'pending' }
-      const receipt = click.status === 'valid' ? validReceiptOf(click, Date.now()) : undefined
+      const receipt = click.status === 'valid' ? validReceiptOf(click, serverNowMs()) : undefined
       if (receipt) return { status: 'ready', receipt, ...(click.code && { inviter: click.code }) }
       return { status: 'unavailable', ...(click.code && { clickId: click.id }) }
     } catch {
@@ -65,7 +66,7 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
       const pending = clicks.some(
         (click) => click.status === 'pending' && (!valid || compareReferralClicks(click, valid) > 0),
       )
-      return { pending, receipt: validReceiptOf(valid, Date.now()) }
+      return { pending, receipt: validReceiptOf(valid, serverNowMs()) }
     } catch {
       return { pending: false }
     }

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { serverNowMs } from '@/platform/clock'
 import { isValidReceipt, referralReceiptSchema, type ReferralReceipt } from './referral-receipt'
 
 const clickSchema = v.object({
@@ -27,7 +28,7 @@ export type ReferralState = v.InferOutput<typeof stateSchema>
 const emptyReferralState = (): ReferralState => ({ sequence: 0, closedAt: 0, clicks: [], used: [] })
 
 /** Older versions kept a single receipt, with a mark once it was used. */
-export function readReferralState(stored: unknown, now = Date.now()): ReferralState {
+export function readReferralState(stored: unknown, now = serverNowMs()): ReferralState {
   const state = v.safeParse(stateSchema, stored)
   if (state.success) return state.output
   const older = v.safeParse(v.object({ receipt: v.unknown(), used: v.optional(v.unknown()) }), stored)
@@ -60,6 +61,8 @@ export function settleReferralClicks(state: ReferralState, now: number): Referra
     (click.status === 'pending' && (!latestValid || compareReferralClicks(click, latestValid) > 0))
   return {
     ...state,
+    // It was closed by a clock that was ahead.
+    closedAt: Math.min(state.closedAt, now),
     clicks: clicks.filter(matters),
     used: state.used.filter((receipt) => isValidReceipt(receipt, now)),
   }

@@ -49,6 +49,13 @@ export function startQuickClock() {
   vi.stubGlobal('clearInterval', clear)
   // It is asked so often that a spy, which remembers each call, would take most of the time.
   const readNow = (): number => now
+  const performanceNow = { now: readNow, timeOrigin: 0 }
+  vi.stubGlobal(
+    'performance',
+    new Proxy(performance, {
+      get: (all, key) => Reflect.get(key in performanceNow ? performanceNow : all, key) as unknown,
+    }),
+  )
   vi.stubGlobal('Date', new Proxy(PlainDate, { get: (all, key) => (key === 'now' ? readNow : Reflect.get(all, key)) }))
 
   function takeNext(until: number): [number, Timer] | undefined {

@@ -1,3 +1,4 @@
+import { ageMs } from '@/platform/clock'
 import type { ConsumerProfile } from '../consumer-profile'
 import { readSessionOwner } from '../session-currency'
 
@@ -17,7 +18,7 @@ let held: { owner: string; facts: SecurityFacts; readAtMs: number } | undefined
 export const accountSecuritySnapshot = {
   read(): { facts: SecurityFacts; isFresh: boolean } | null {
     if (!held || held.owner !== readSessionOwner()) return null
-    return { facts: held.facts, isFresh: Date.now() - held.readAtMs < FRESH_MS }
+    return { facts: held.facts, isFresh: ageMs(held.readAtMs) < FRESH_MS }
   },
   write(facts: SecurityFacts): void {
     const owner = readSessionOwner()

@@ -1,4 +1,5 @@
 import { getConsumerSession } from '@/api/consumer-auth'
+import { serverNowMs } from '@/platform/clock'
 import { readSessionOwner } from '../session-currency'
 
 const LIFETIME_MS = 300_000
@@ -9,7 +10,7 @@ let held: { proof: string; owner: string; accessToken: string | undefined; endsA
 export function storeCurrentPhoneProof(proof: string): boolean {
   const owner = readSessionOwner()
   if (owner) {
-    held = { proof, owner, accessToken: getConsumerSession().getAccessToken(), endsAtMs: Date.now() + LIFETIME_MS }
+    held = { proof, owner, accessToken: getConsumerSession().getAccessToken(), endsAtMs: serverNowMs() + LIFETIME_MS }
   }
   return owner !== ''
 }
@@ -17,7 +18,7 @@ export function storeCurrentPhoneProof(proof: string): boolean {
 export function readCurrentPhoneProof(): string | null {
   const isGood =
     held &&
-    held.endsAtMs > Date.now() &&
+    held.endsAtMs > serverNowMs() &&
     held.owner === readSessionOwner() &&
     held.accessToken === getConsumerSession().getAccessToken()
   if (!isGood) clearCurrentPhoneProof()

@@ -1,5 +1,6 @@
 import { ref } from 'vue'
 import { decodeOrNull } from '@/lib/decode'
+import { serverNowMs } from '@/platform/clock'
 import { createCastInvitation } from '../invitations'
 import { castInvitationReceiptSchema, type CastInvitationReceipt } from '../records'
 
@@ -32,11 +33,11 @@ export function createInvitationGuard() {
     if (sending.value) return failed('busy')
     const key = JSON.stringify([assetId, roleId, friendId ?? ''])
     const known = receipts.get(key)
-    if (known && Date.parse(known.expiresAt) > Date.now()) return { ok: true, receipt: known }
+    if (known && Date.parse(known.expiresAt) > serverNowMs()) return { ok: true, receipt: known }
     if (unconfirmed.has(key)) return failed('unconfirmed', UNCONFIRMED_INVITATION)
     const own = generation
     sending.value = true
-    const expiresAt = new Date(Date.now() + INVITATION_LIFE_MS).toISOString()
+    const expiresAt = new Date(serverNowMs() + INVITATION_LIFE_MS).toISOString()
     const result = await createCastInvitation({ assetId, roleId, subjectUserId: friendId, expiresAt })
     if (own !== generation) return failed('dropped')
     sending.value = false

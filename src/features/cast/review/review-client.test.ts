@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { forgetServerTime, monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { createCastReviewClient, INITIAL_CAST_REVIEW, type CastReviewState } from './review-client'
 
 const NOW = Date.parse('2026-03-05T12:00:00Z')
@@ -31,14 +32,14 @@ const preview = (changes: object = {}) => ({
 
 let state: CastReviewState
 let scope: string
-let server: { record: object; preview: object; date: string | null; review(): void }
+let server: { record: object; preview: object; review(): void }
 const sent = vi.fn()
 
 const answer = async (path: string, options?: { body?: unknown }) => {
   sent(path.split('/').at(-1), options?.body && JSON.parse(String(options.body)))
   if (path.endsWith('/review')) server.review()
   const data = path.endsWith('/material-preview') ? server.preview : { items: [server.record] }
-  return { data, headers: { get: () => server.date } }
+  return { data }
 }
 const openClient = (request = answer) => {
   const changed = (next: CastReviewState): void => void (state = next)
@@ -55,10 +56,13 @@ beforeEach(() => {
   vi.useFakeTimers({ now: NOW })
   state = INITIAL_CAST_REVIEW
   scope = 'author|1'
-  server = { record: record(), preview: preview(), date: null, review: () => undefined }
+  server = { record: record(), preview: preview(), review: () => undefined }
   sent.mockClear()
 })
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  forgetServerTime()
+  vi.useRealTimers()
+})
 
 it('lets nobody decide before they see what was sent', async () => {
   const client = openClient()
@@ -98,7 +102,7 @@ it.each([
   ['has no revision', { record: record({ reviewRevision: -1 }) }, { item: null }],
   ['has nothing to see yet', { record: record({ mediaId: null }) }, { previewStatus: 'none', blocked: false }],
   ['shows an older photo', { preview: preview({ materialRevision: 0 }) }, { preview: null, previewStatus: 'failed' }],
-  ['shows what is over', { preview: preview({ expiresAt: after(0) }) }, { previewStatus: 'failed' }],
+  ['shows what seems to be over', { preview: preview({ expiresAt: after(0) }) }, { previewStatus: 'preparing' }],
   ['shows a video', { preview: preview({ mimeType: 'video/mp4' }) }, { previewStatus: 'failed' }],
 ])('an invitation that %s', async (_name, changes, expected) => {
   Object.assign(server, changes)
@@ -122,7 +126,7 @@ it.each([
   ['an hour fast', -60 * MINUTE_MS],
   ['an hour slow', 60 * MINUTE_MS],
 ])('shows a preview for as long as it lasts on a phone whose clock is %s', async (_name, lag) => {
-  server.date = after(lag)
+  noteServerTime(NOW + lag, monotonicNowMs())
   server.preview = preview({ expiresAt: after(lag + 5 * MINUTE_MS) })
   await openReady()
   await vi.advanceTimersByTimeAsync(4 * MINUTE_MS)
@@ -132,7 +136,6 @@ it.each([
 })
 
 it('shows a preview no longer because it was slow to arrive', async () => {
-  server.date = after(0)
   const client = openClient(async (path) => {
     const reply = await answer(path)
     if (path.endsWith('/material-preview')) await new Promise((arrive) => setTimeout(arrive, MINUTE_MS))

@@ -1,4 +1,5 @@
 import { readSessionOwner } from '@/features/account/session-currency'
+import { serverNowMs } from '@/platform/clock'
 import {
   hasCastMaterial,
   isCastReviewable,
@@ -45,12 +46,11 @@ interface ReviewOptions {
   changed(state: CastReviewState): void
   request?: AskServer
   scope?(): string
-  now?(): number
 }
 
 /** What an author knows and decides of one invitation. They may only decide on what they see or hear. */
 export function createCastReviewClient(options: ReviewOptions) {
-  const { assetId, invitationId, changed, request, scope = readSessionOwner, now = Date.now } = options
+  const { assetId, invitationId, changed, request, scope = readSessionOwner } = options
   const server = createReviewRequests({ assetId, invitationId }, request)
   let state = INITIAL_CAST_REVIEW
   /** Under which the record that is shown was read. */
@@ -70,7 +70,7 @@ export function createCastReviewClient(options: ReviewOptions) {
   const expire = (): void => dropPreview('expired', '素材预览已过期，请重新读取后核对。')
 
   function awaitExpiry({ token, expiresAt }: CastMaterialPreview): void {
-    const leftMs = Date.parse(expiresAt) - now()
+    const leftMs = Date.parse(expiresAt) - serverNowMs()
     expiry = setTimeout(
       () => {
         if (state.preview?.token !== token) return
@@ -111,7 +111,7 @@ export function createCastReviewClient(options: ReviewOptions) {
 
   async function readPreview(record: CastReviewRecord, token: string, isStale: () => boolean): Promise<boolean> {
     change({ previewStatus: 'loading', previewMessage: '正在读取素材预览…' })
-    const sent = await server.fetchPreview(record, now)
+    const sent = await server.fetchPreview(record)
     if (isStale()) return false
     if (!sent) {
       dropPreview('failed', '素材预览暂不可用，请重新读取；仍无法预览时请通过原提交入口重新提交素材。')
@@ -129,7 +129,7 @@ export function createCastReviewClient(options: ReviewOptions) {
     const { item, preview } = state
     const isShown = !isDisposed && preview?.token === token && scope() === recordScope
     if (!isShown || !item || !preview || !matchesCastPreview(item, preview)) return false
-    if (Date.parse(preview.expiresAt) > now()) return true
+    if (Date.parse(preview.expiresAt) > serverNowMs()) return true
     expire()
     return false
   }

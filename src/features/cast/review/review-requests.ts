@@ -1,7 +1,7 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import type { HeaderLookup } from '@/api/api-client-error'
 import type { ApiRequestOptions, ApiResponse } from '@/api/request-client'
 import { decodeOrNull } from '@/lib/decode'
+import { endOnArrival } from '@/platform/arrival'
 import { promoCastPath } from '../invitations'
 import {
   castPreviewSchema,
@@ -13,18 +13,9 @@ import {
 
 export type CastReviewAction = 'accept' | 'decline' | 'request_reupload'
 
-const askServer = (path: string, options?: ApiRequestOptions): Promise<Pick<ApiResponse, 'data' | 'headers'>> =>
+const askServer = (path: string, options?: ApiRequestOptions): Promise<Pick<ApiResponse, 'data'>> =>
   getConsumerApiClient().request(path, options)
 export type AskServer = typeof askServer
-
-/**
- * The clock of a phone may be minutes off. Gives the end of a preview as that clock will show it; after a slow answer
- * rather too early than too late. Where the server doesn't tell its time, the clock is trusted.
- */
-function inPhoneTime(expiresAt: string, headers: HeaderLookup, askedAtMs: number): string {
-  const serverMs = Date.parse(headers.get('Date') ?? '')
-  return Number.isNaN(serverMs) ? expiresAt : new Date(Date.parse(expiresAt) + askedAtMs - serverMs).toISOString()
-}
 
 /** Nothing here throws. What can't be read, or can't be trusted, is absent. */
 export function createReviewRequests(ids: { assetId: string; invitationId: string }, request: AskServer = askServer) {
@@ -39,15 +30,13 @@ export function createReviewRequests(ids: { assetId: string; invitationId: strin
         return undefined
       }
     },
-    /** A preview of an older photo, or one whose time is over, is none. */
-    async fetchPreview(record: CastReviewRecord, now: () => number): Promise<SentCastPreview | null> {
+    /** A preview of an older photo is none. */
+    async fetchPreview(record: CastReviewRecord): Promise<SentCastPreview | null> {
       try {
-        const askedAtMs = now()
-        const { data, headers } = await request(`${invitation}/material-preview`)
+        const { data } = await request(`${invitation}/material-preview`)
         const preview = decodeOrNull(castPreviewSchema, data)
         if (!preview || !matchesCastPreview(record, preview)) return null
-        const expiresAt = inPhoneTime(preview.expiresAt, headers, askedAtMs)
-        return Date.parse(expiresAt) > now() ? { ...preview, expiresAt } : null
+        return { ...preview, expiresAt: endOnArrival(preview.expiresAt) }
       } catch {
         return null
       }

@@ -1,5 +1,6 @@
 import { watch } from 'vue'
 import { useVisitor } from '@/features/account/use-visitor'
+import { ageMs } from '@/platform/clock'
 import { useCommentBoard, type BoardSubject, type RootsLoad } from './use-comment-board'
 
 /** A list that is no older is shown again as it was. */
@@ -12,7 +13,7 @@ export function usePlayerComments(subject: () => BoardSubject) {
   let wasMore = false
   let loadedAtMs = 0
 
-  const isFresh = (): boolean => total.value !== null && Date.now() - loadedAtMs <= FRESH_MS
+  const isFresh = (): boolean => total.value !== null && ageMs(loadedAtMs) <= FRESH_MS
 
   async function loadPage(load: RootsLoad = 'first'): Promise<void> {
     const isMore = load === 'more'

@@ -1,5 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
+import { ageMs } from '@/platform/clock'
 import { contentFailure, contentFailureOf, type ContentResult } from './content-failure'
 import { decodeProfilePage, type PublicProfilePage } from './profile-page'
 
@@ -19,7 +20,7 @@ function keyOf(userId: string, mode: ProfileMode): string {
 
 export function readCachedProfilePage(userId: string, mode: ProfileMode = 'session'): PublicProfilePage | null {
   const entry = pages.get(keyOf(userId, mode))
-  return entry && Date.now() - entry.writtenAt < FRESH_MS ? entry.page : null
+  return entry && ageMs(entry.writtenAt) < FRESH_MS ? entry.page : null
 }
 
 /** Also one that may be old, to be shown while the new one is read. None once it is known to have changed. */

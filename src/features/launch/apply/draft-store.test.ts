@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createStorageKeyLister, type KeyValueStorage } from '@/platform/storage'
 import type { CeremonyRecording } from './ceremony-recording'
 import type { CeremonyDraft } from './draft-rules'
@@ -6,6 +6,9 @@ import { createCeremonyDraftStore } from './draft-store'
 
 const NOW = Date.parse('2026-07-01T08:00:00.000Z')
 const DAY_MS = 86_400_000
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: NOW }))
+afterEach(() => void vi.useRealTimers())
 
 const takeOf = (savedFilePath: string): CeremonyRecording => ({
   savedFilePath,
@@ -37,7 +40,7 @@ function posePhone(...paths: string[]) {
   const entries = new Map<string, unknown>()
   const files = new Set(paths)
   const offline = { ok: false, kind: 'network_error', message: 'offline' } as const
-  const phone = { isOffline: false, refusal: offline, now: NOW, ended: [] as string[], files, entries }
+  const phone = { isOffline: false, refusal: offline, ended: [] as string[], files, entries }
   const source: KeyValueStorage = {
     get: <T>(key: string) => entries.get(key) as T | undefined,
     set: (key, value) => void entries.set(key, JSON.parse(JSON.stringify(value))),
@@ -48,7 +51,6 @@ function posePhone(...paths: string[]) {
     createCeremonyDraftStore({
       accountId,
       storage: createStorageKeyLister(source),
-      now: () => phone.now,
       fileStore: {
         async deleteRecording(path) {
           if (!files.delete(path)) throw new Error('ENOENT')
@@ -157,10 +159,10 @@ it('tells of a voice what the phone tells', async () => {
 it('forgets a draft after thirty days, and a voice whose file is gone', async () => {
   const { phone, store } = posePhone('voice')
   await store.save(draftWith({ recording: takeOf('voice'), sampleAssetId: 'sample' }))
-  phone.now += 30 * DAY_MS - 1
+  vi.setSystemTime(NOW + 30 * DAY_MS - 1)
   phone.files.clear()
   expect(await store.load('rain')).toEqual(draftWith({ sampleAssetId: 'sample' }))
-  phone.now += 1
+  vi.setSystemTime(NOW + 30 * DAY_MS)
   expect(await store.load('rain')).toBeNull()
   await expect.poll(() => phone.entries.size).toBe(0)
 })

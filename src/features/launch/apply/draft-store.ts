@@ -1,3 +1,4 @@
+import { ageMs } from '@/platform/clock'
 import { createStorageKeyLister, type StorageKeyLister } from '@/platform/storage'
 import { createCeremonyFiles, type CeremonyFileStore } from './ceremony-files'
 import { createPremiereCeremonyNative } from './ceremony-native'
@@ -19,7 +20,6 @@ const abortLate: typeof abortMediaUploadSession = async (uploadSessionId) =>
 export interface CeremonyDraftStoreOptions {
   accountId: string
   storage?: StorageKeyLister
-  now?: () => number
   fileStore?: CeremonyFileStore
   abortUpload?: typeof abortMediaUploadSession
 }
@@ -38,7 +38,7 @@ export type CeremonyDraftStore = ReturnType<typeof createCeremonyDraftStore>
 export function createCeremonyDraftStore(options: CeremonyDraftStoreOptions) {
   const accountId = options.accountId.trim()
   if (!accountId) throw new Error('ceremony_draft_account_required')
-  const { now = Date.now, storage = createStorageKeyLister() } = options
+  const { storage = createStorageKeyLister() } = options
   const { fileStore = createPremiereCeremonyNative(), abortUpload = abortLate } = options
   const shelf = createDraftShelf(accountId, storage)
   const files = createCeremonyFiles({ accountId, fileStore, abortUpload })
@@ -64,7 +64,7 @@ export function createCeremonyDraftStore(options: CeremonyDraftStoreOptions) {
     clear,
 
     async save(draft: CeremonyDraft): Promise<CeremonyDraft> {
-      const next = normalizeCeremonyDraft(draft, accountId, now())
+      const next = normalizeCeremonyDraft(draft, accountId)
       const { dramaId } = next
       const previous = await shelf.readDraft(dramaId)
       const old = previous?.recording
@@ -84,7 +84,7 @@ export function createCeremonyDraftStore(options: CeremonyDraftStoreOptions) {
       sweepLater(dramaId)
       const draft = await shelf.readDraft(dramaId)
       if (!draft) return null
-      if (now() - Date.parse(draft.updatedAt) < DRAFT_LIFE_MS) return withCurrentTake(draft)
+      if (ageMs(Date.parse(draft.updatedAt)) < DRAFT_LIFE_MS) return withCurrentTake(draft)
       // Nobody has to wait until the server has been told.
       if (draft.uploadSessionId) void files.endUpload(draft.uploadSessionId).catch(() => undefined)
       return (await removeDraft({ ...draft, uploadSessionId: null })).ok ? null : draft
@@ -104,9 +104,9 @@ export function createCeremonyDraftStore(options: CeremonyDraftStoreOptions) {
       draft: submitted,
       submittedAt = '',
     }: SubmittedDraft): Promise<SubmittedCeremonySample | null> {
-      const draft = normalizeCeremonyDraft(submitted, accountId, now())
+      const draft = normalizeCeremonyDraft(submitted, accountId)
       const { dramaId, recording, sampleAssetId, voiceMode } = draft
-      const time = Number.isNaN(Date.parse(submittedAt)) ? new Date(now()).toISOString() : submittedAt
+      const time = Number.isNaN(Date.parse(submittedAt)) ? new Date().toISOString() : submittedAt
       const owner = { schemaVersion: 1 as const, accountId, dramaId, sampleAssetId }
       const sample = recording && voiceMode !== 'standard' ? { ...owner, recording, submittedAt: time } : null
       if (sample) {

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { createAccountSnapshotCache, type AccountSnapshotCache } from '@/features/account/account-snapshot-cache'
 import { decodeOrNull, nonEmpty } from '@/lib/decode'
+import { serverNowMs } from '@/platform/clock'
 import { PAGE_CACHE_DOMAIN_PREMIERE_HUB } from '@/platform/page-cache'
 import { expireTicketPage, msUntilHubChange } from './hub-times'
 import { emptyPremiereHubSections, type HubTicket, type PremiereHubSections } from './premiere-hub-records'
@@ -36,16 +37,20 @@ export function createPremiereHubSnapshot(cache: AccountSnapshotCache = hubCache
       if (!record) return null
       const { tickets: items, total = items.length, validUntil = null } = record
       const page = { items, total, hasMore: false, nextCursor: null }
-      const isOld = validUntil !== null && Date.now() >= validUntil
+      const isOld = validUntil !== null && serverNowMs() >= validUntil
       const tickets = isOld ? expireTicketPage(page) : page
       return tickets.items.length > 0 ? { validUntil, sections: { ...emptyPremiereHubSections(), tickets } } : null
     },
 
-    async writeFirstPage(sections: PremiereHubSections, serverNow: string, askedAtMs = Date.now()): Promise<boolean> {
+    async writeFirstPage(
+      sections: PremiereHubSections,
+      serverNow: string,
+      askedAtMs = serverNowMs(),
+    ): Promise<boolean> {
       const { items: tickets, total } = sections.tickets
       const changeMs = msUntilHubChange({ serverNow, sections })
       const validUntil = changeMs === null ? undefined : askedAtMs + changeMs
-      if (tickets.length === 0 || (validUntil !== undefined && validUntil <= Date.now())) {
+      if (tickets.length === 0 || (validUntil !== undefined && validUntil <= serverNowMs())) {
         await cache.drop()
         return false
       }

@@ -5,6 +5,7 @@ import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { useVisitor } from '@/features/account/use-visitor'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { isManualRefreshFailure, listLoadState, REFRESH_FAILED_TOAST, withMinimumDuration } from '@/lib/list-state'
+import { serverNowMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { createPremiereHubSnapshot } from './hub-snapshot'
 import { clampDelay, expireTicketPage, HUB_REFRESH_INTERVAL_MS, hubRefreshDelay, msUntilHubChange } from './hub-times'
@@ -120,7 +121,7 @@ export function usePremiereHub() {
 
   /** Takes from the screen what can't be trusted any more. */
   function applyExpiry(): boolean {
-    if (changeAtMs === null || Date.now() < changeAtMs) return false
+    if (changeAtMs === null || serverNowMs() < changeAtMs) return false
     changeAtMs = null
     remember()
     for (const [tab, entry] of remembered) expireTab(tab, entry)
@@ -135,7 +136,7 @@ export function usePremiereHub() {
   function schedule(delayMs: number | null): void {
     clearTimeout(timer)
     if (!isVisible || !session || delayMs === null) return
-    const leftMs = changeAtMs === null ? Infinity : Math.max(0, changeAtMs - Date.now())
+    const leftMs = changeAtMs === null ? Infinity : Math.max(0, changeAtMs - serverNowMs())
     timer = setTimeout(
       () => {
         applyExpiry()
@@ -166,7 +167,7 @@ export function usePremiereHub() {
       sections: kept.sections,
       ticketTab: ticketTabOf(first.premiereState),
     })
-    if (!applyExpiry() && changeAtMs !== null) schedule(clampDelay(changeAtMs - Date.now()))
+    if (!applyExpiry() && changeAtMs !== null) schedule(clampDelay(changeAtMs - serverNowMs()))
   }
 
   async function refresh(origin: Origin = 'auto'): Promise<void> {
@@ -184,7 +185,7 @@ export function usePremiereHub() {
     if (!isCurrent()) return
     state.loading = !state.isLoaded
     state.error = null
-    const askedAtMs = Date.now()
+    const askedAtMs = serverNowMs()
     const ask = (signal: AbortSignal) => fetchPremiereHub({ ticketTab: wantedTab, signal })
     const { current, value: result } = await runner.run((signal) =>
       withMinimumDuration(() => ask(signal), { minMs: origin === 'manual' ? 400 : 0 }),

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
+import { forgetServerTime, monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { useMissedSupport } from './use-missed-support'
@@ -38,20 +39,6 @@ const PUBLIC_DETAIL = {
   viewerEntryLabel: '检票入场',
   replayReleaseId: null,
 }
-/** A minute before it begins. */
-const LIVE = {
-  premiereId: 'rain',
-  state: 'scheduled',
-  permissions: { role: 'creator', canReadProgram: true },
-  snapshotRevision: '1',
-  programRevision: 1,
-  projectionVersion: '1',
-  cursorScope: '1',
-  serverNow: '2026-12-27T11:59:00Z',
-  effectiveStartAt: '2026-12-27T12:00:00Z',
-  effectiveEndAt: '2026-12-27T12:10:00Z',
-}
-
 beforeEach(() => {
   vi.useFakeTimers()
   list = { data: { items: [premiere('rain')], total: 2, facets } }
@@ -59,7 +46,6 @@ beforeEach(() => {
   app = openAccountApp({
     '/api/v1/premieres': () => list,
     '/api/v1/premieres/rain': () => one,
-    '/api/v1/premieres/rain/live-snapshot': () => ({ data: LIVE }),
   })
   signIn('linwan')
 })
@@ -121,6 +107,7 @@ it('keeps what it told of a premiere while the server is in trouble, and opens i
 
 it('offers the way in as soon as the premiere begins before its author’s eyes, also on a phone that is an hour slow', async () => {
   vi.setSystemTime('2026-12-27T10:59:00Z')
+  noteServerTime(Date.parse('2026-12-27T11:59:00Z'), monotonicNowMs())
   const answered = globalThis.fetch
   vi.stubGlobal('fetch', async (url: string, init: RequestInit) =>
     url.endsWith('/public-detail') ? Response.json(PUBLIC_DETAIL) : answered(url, init),
@@ -134,6 +121,7 @@ it('offers the way in as soon as the premiere begins before its author’s eyes,
   expect(page.summary.value.action).toBe('enter')
   hide()
   expect(vi.getTimerCount()).toBe(0)
+  forgetServerTime()
 })
 
 it('says so when a premiere is not there', async () => {

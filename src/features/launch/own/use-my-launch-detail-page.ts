@@ -3,7 +3,7 @@ import { usePageVisit } from '@/features/account/page-visit'
 import { hasConsumerSession, requireConsumerSession } from '@/features/account/session-guard'
 import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
-import { monotonicNowMs } from '@/platform/clock'
+import { serverNowMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { onHide, onShow, usePage } from '@/platform/page-host'
 import { isPassingFailure } from '../apply/application-result'
@@ -13,7 +13,6 @@ import { dramaTitleOrPending, openLaunchTarget, parsePremiereQuery } from '../la
 import { openWorkPicker } from '../open-work-picker'
 import { usePremiereEntry } from '../hub/enter-premiere'
 import { clampDelay, HUB_REFRESH_INTERVAL_MS } from '../hub/hub-times'
-import { getPremiereLiveAdapter } from '../live/installed-adapter'
 import { fetchPremierePublicDetail } from '../premiere-entry-api'
 import { useSpeechPreview } from './use-speech-preview'
 
@@ -30,7 +29,7 @@ export function useMyLaunchDetailPage() {
   const preview = useSpeechPreview(() => showToast({ text: '音频暂时无法播放，请稍后重试' }))
   let model = createSupportSummary()
   let isShown = false
-  /** When it begins, on the phone's monotonic clock; null once it has begun, or won't. */
+  /** When it begins, by the server's clock; null once it has begun, or won't. */
   let beginsAtMs: number | null = null
   let startTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -44,29 +43,20 @@ export function useMyLaunchDetailPage() {
     if (isShown && hasConsumerSession()) void load()
   }
 
-  /** How far the server's time is ahead of the monotonic clock. The phone's own date only counts where the server doesn't say. */
-  async function readServerAheadMs(): Promise<number> {
-    const live = await getPremiereLiveAdapter()
-      ?.fetchSnapshot(premiereId)
-      .catch(() => null)
-    return (live ? Date.parse(live.serverNow) : Date.now()) - monotonicNowMs()
-  }
-
   async function load(): Promise<void> {
     if (!isAllowed.value || !premiereId) return
     const isCurrent = visit.begin()
     if (!summary.value.loaded) message.value = ''
-    const [snapshot, ceremony, detail, serverAheadMs] = await Promise.all([
+    const [snapshot, ceremony, detail] = await Promise.all([
       fetchPremiereLockSnapshot({ premiereId }),
       fetchPremiereCeremonySubmission({ premiereId }),
       fetchPremierePublicDetail({ premiereId }),
-      readServerAheadMs(),
     ])
     if (!isCurrent()) return
     if (detail.ok) {
       const { state, startsAt } = detail.data
       coverUrl.value = detail.data.coverUrl
-      beginsAtMs = state === 'scheduled' ? Date.parse(startsAt) - serverAheadMs : null
+      beginsAtMs = state === 'scheduled' ? Date.parse(startsAt) : null
     }
     awaitStart()
     // What is shown is better than nothing.
@@ -90,7 +80,7 @@ export function useMyLaunchDetailPage() {
   function awaitStart(): void {
     clearTimeout(startTimer)
     if (!isShown || beginsAtMs === null) return
-    const leftMs = beginsAtMs - monotonicNowMs()
+    const leftMs = beginsAtMs - serverNowMs()
     startTimer = setTimeout(() => void load(), clampDelay(leftMs > 0 ? leftMs : HUB_REFRESH_INTERVAL_MS))
   }
 

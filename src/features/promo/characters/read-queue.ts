@@ -1,3 +1,4 @@
+import { ageMs } from '@/platform/clock'
 import { inactiveRead } from './inactive-read'
 import type { ReadKey } from './person-operations'
 
@@ -134,7 +135,7 @@ export function createPersonReadQueue(isActive: () => boolean, maxRunning: numbe
       if (!isActive()) return Promise.reject(inactiveRead())
       const name = JSON.stringify(key)
       const known = entries.get(name)
-      const isFresh = known && (known.endedAt === undefined || Date.now() - known.endedAt < LASTS_MS)
+      const isFresh = known && (known.endedAt === undefined || ageMs(known.endedAt) < LASTS_MS)
       if (!isFresh || isForced) return add(name, IMMUTABLE.has(key[0]), load, priority)
       hurry(known.job, priority)
       return known.promise as Promise<T>

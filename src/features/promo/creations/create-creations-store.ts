@@ -1,5 +1,6 @@
 import { failureFacts } from '@/api/api-client-error'
 import type { PromoVideoListItem } from '@/features/create/works/work-lists'
+import { ageMs } from '@/platform/clock'
 import { emptyPromoCreations, type PromoCreationsState, type PromoList } from './creations-state'
 import type { PromoListResult } from './fetch-productions'
 import {
@@ -242,7 +243,7 @@ export function createPromoCreationsStore(options: PromoCreationsOptions) {
     if (loading) return loading
     const wantsAll = !order.activeOnly && options.loadAssets !== undefined
     const isLoaded = state.assets.loaded && state.productions.loaded
-    if (wantsAll && !order.refresh && isLoaded && Date.now() - loadedAt < FRESH_MS) return true
+    if (wantsAll && !order.refresh && isLoaded && ageMs(loadedAt) < FRESH_MS) return true
     stop()
     isFull = wantsAll
     isManual = order.manual === true

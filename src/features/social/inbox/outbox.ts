@@ -4,7 +4,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { createKeptWords } from '@/features/account/kept-words'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { filled, instant, nonEmpty, wholeNumber } from '@/lib/decode'
-import { monotonicNowMs } from '@/platform/clock'
+import { ageMs, monotonicNowMs } from '@/platform/clock'
 import { onNetworkChange } from '@/platform/network'
 import { createConversationClientMessageId } from './client-message-id'
 import { createConversationMemory } from './conversation-memory'
@@ -126,7 +126,7 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
   function goOn(): void {
     const next = findNext()
     if (next?.phase !== 'ready') return
-    if (Date.now() - Date.parse(next.saidAt) < LEAVES_BY_ITSELF_MS) return void post(next)
+    if (ageMs(Date.parse(next.saidAt)) < LEAVES_BY_ITSELF_MS) return void post(next)
     change(next.clientMessageId, { phase: 'paused', trouble: NOT_SENT })
     goOn()
   }

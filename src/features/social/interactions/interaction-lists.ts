@@ -5,6 +5,7 @@ import { createListGroup } from '@/components/list/list-group'
 import { createPagedList } from '@/components/list/paged-list'
 import { onPersonBlocked } from '@/features/support/blocked-people'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { ageMs } from '@/platform/clock'
 import { usePage } from '@/platform/page-host'
 import type { InboxFailure } from '../inbox/inbox-result'
 import { knownReads } from '../inbox/known-reads'
@@ -77,7 +78,8 @@ export function useInteractionLists(sessionChanged: () => void) {
   function select(next: InteractionTab): void {
     tab.value = next
     isAsked.value = false
-    if (Date.now() - (loadedAtMs.get(next) ?? Infinity) >= FRESH_MS) current().expire()
+    const loadedAt = loadedAtMs.get(next)
+    if (loadedAt !== undefined && ageMs(loadedAt) >= FRESH_MS) current().expire()
     void current().ensure()
   }
 

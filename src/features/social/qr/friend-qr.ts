@@ -1,5 +1,6 @@
 import { isObjectRecord } from '@/lib/object-record'
 import { isFilled } from '@/lib/text-values'
+import { serverNowMs } from '@/platform/clock'
 import { postOrder } from '../post-order'
 import { readSentRequest } from '../relations/friend-requests'
 import type { FriendRequestAck } from '../relations/relationship-acks'
@@ -15,7 +16,10 @@ export interface FriendQrGrant {
 const isLater = (instant: unknown, nowMs: number): instant is string =>
   typeof instant === 'string' && Date.parse(instant) > nowMs
 
-export async function issueFriendQr(expiresAt: string, nowMs = Date.now()): Promise<RelationshipResult<FriendQrGrant>> {
+export async function issueFriendQr(
+  expiresAt: string,
+  nowMs = serverNowMs(),
+): Promise<RelationshipResult<FriendQrGrant>> {
   if (!isLater(expiresAt, nowMs)) return relationshipFailure('expired', '二维码有效期必须晚于当前时间')
   try {
     return decodeFriendQrIssue(await postOrder('/api/v1/qr-capabilities', { expiresAt }), nowMs)

@@ -6,7 +6,6 @@ import { buildProfileQrPayload, isProfileQrCode, parseFriendQr, parseProfileQr }
 
 const CODE = 'a-Z_0'.padEnd(43, 'k')
 const payload = buildProfileQrPayload({ code: CODE })
-const NOW = Date.parse('2026-12-24T12:00:00Z')
 const friendQr = (card: object, end = ''): string =>
   `lumo:friend-qr:v1:${Buffer.from(JSON.stringify(card)).toString('base64url')}${end}`
 const card = { i: 'friend_qr_scan', r: ' r ', t: 't', e: '2026-12-24T13:00:00Z', more: 1 }
@@ -63,12 +62,12 @@ it.each(['k'.repeat(42), 'k'.repeat(44), `${'k'.repeat(42)}+`, `${'k'.repeat(42)
 
 it.each([
   [friendQr(card), { ok: true, revision: ' r ', token: 't' }],
-  [friendQr({ ...card, e: '2026-12-24T12:00:00Z' }), { reasonCode: 'expired' }],
+  [friendQr({ ...card, e: '2020-12-24T12:00:00Z' }), { ok: true }],
   [friendQr({ ...card, i: 'profile_qr_view' }), { reasonCode: 'invalid' }],
   [friendQr({ ...card, r: ' ' }), { reasonCode: 'invalid' }],
   [friendQr(card, '='), { reasonCode: 'invalid' }],
   ['lumo:friend-qr:v1:', { reasonCode: 'invalid' }],
   ['https://example.test', { reasonCode: 'invalid' }],
 ])('reads the older card %s', (text, expected) => {
-  expect(parseFriendQr(text, NOW)).toMatchObject(expected)
+  expect(parseFriendQr(text)).toMatchObject(expected)
 })

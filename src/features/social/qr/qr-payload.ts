@@ -36,13 +36,12 @@ const friendSchema = v.object({
 
 export type FriendQr =
   | { ok: true; intent: 'friend_qr_scan'; revision: string; token: string; expiresAt: string }
-  | { ok: false; reasonCode: 'invalid' | 'expired'; message: string }
+  | { ok: false; reasonCode: 'invalid'; message: string }
 
-/** Cards of an older kind. The app makes none any more. */
-export function parseFriendQr(text: string, now = Date.now()): FriendQr {
+/** Cards of an older kind. The app makes none any more. The server knows which have ended. */
+export function parseFriendQr(text: string): FriendQr {
   const encoded = text.startsWith(FRIEND_QR_PREFIX) ? text.slice(FRIEND_QR_PREFIX.length) : ''
   const card = decodeOrNull(friendSchema, parseJson(decodeBase64UrlUtf8(encoded)))
   if (!card) return { ok: false, reasonCode: 'invalid', message: '二维码格式无效' }
-  if (Date.parse(card.e) <= now) return { ok: false, reasonCode: 'expired', message: '二维码已过期' }
   return { ok: true, intent: card.i, revision: card.r, token: card.t, expiresAt: card.e }
 }

@@ -5,6 +5,7 @@ import { readSessionOwner } from '@/features/account/session-currency'
 import { instant, wholeNumber } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
+import { ageMs } from '@/platform/clock'
 
 const progressSchema = v.looseObject({
   day: v.pipe(v.string(), v.regex(/^\d{4}-\d\d-\d\d$/)),
@@ -42,7 +43,7 @@ let checked: CheckedProgress | null = null
 /** What was read last for the signed-in person: the next page has it at once. */
 export function knownRewardsProgress(youngerThanMs = Infinity): RewardsProgress | null {
   if (checked?.owner !== readSessionOwner()) checked = null
-  return checked && Date.now() - checked.checkedAt < youngerThanMs ? checked.value : null
+  return checked && ageMs(checked.checkedAt) < youngerThanMs ? checked.value : null
 }
 
 /** Fails with "invalid_rewards_progress" for an answer that breaks a rule, else as the request does. */

@@ -1,10 +1,8 @@
 import { getConsumerSession } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
-import { createWatchClockSync, type WatchClockSync } from './watch-clock-sync'
 
-/** Who earns the points, with the server's clock as they measured it. */
+/** Who earns the points. */
 export interface RewardActor {
-  readonly clock: WatchClockSync
   isCurrent(): boolean
 }
 
@@ -14,8 +12,7 @@ export function captureRewardActor(): RewardActor | null {
   const scope = captureScope()
   if (!scope || !session.getAccessToken()) return null
   const lease = session.captureSession()
-  const isCurrent = (): boolean => lease.isCurrent() && Boolean(session.getAccessToken()) && captureScope() === scope
-  return { isCurrent, clock: createWatchClockSync(isCurrent) }
+  return { isCurrent: () => lease.isCurrent() && Boolean(session.getAccessToken()) && captureScope() === scope }
 }
 
 /** Nothing while the app moves from one service to the other. */

@@ -1,16 +1,8 @@
 import { isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decode } from '@/lib/decode'
-import { watchClockSchema, type WatchRewardReport } from './watch-reward-records'
+import type { WatchRewardReport } from './watch-reward-records'
 
-export const CLOCK_TIMEOUT_MS = 1200
 const REPORT_TIMEOUT_MS = 6000
-
-export async function fetchWatchClock() {
-  const options = { timeoutMs: CLOCK_TIMEOUT_MS }
-  const { data } = await getConsumerApiClient().request('/api/v1/points/rewards/watch-clock', options)
-  return decode(watchClockSchema, data)
-}
 
 /** "rejected": the server will never take this report. */
 export async function sendWatchReward(report: WatchRewardReport): Promise<'accepted' | 'rejected' | 'retry'> {

@@ -3,14 +3,15 @@ import { effectScope, type EffectScope } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { decode } from '@/lib/decode'
 import { emitAppVisibility } from '@/platform/app-visibility'
+import { forgetServerTime, monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import { createWatchRewardClock, type WatchRewardClock } from './watch-reward-clock'
 import { watchRewardReportSchema } from './watch-reward-records'
 import type { WatchRewardSample } from './watch-reward-sample'
 
-const CLOCK = '/api/v1/points/rewards/watch-clock'
 const REPORT = '/api/v1/points/rewards/watch'
 const GRANT_LIFE_MS = 600_000
+const START_MS = 1_700_000_000_000
 /** The phone's clock is an hour behind. */
 const SERVER_AHEAD_MS = 3_600_000
 
@@ -20,17 +21,15 @@ let clock: WatchRewardClock
 /** What the server answers to the next reports; then it takes them all. */
 let refusals: number[]
 let answerDelayMs: number
-let phoneAheadMs: number
 
-const serverNow = () => Date.now() - phoneAheadMs + SERVER_AHEAD_MS
+const serverNow = () => START_MS + monotonicNowMs() + SERVER_AHEAD_MS
 
 beforeEach(() => {
-  vi.useFakeTimers({ now: 1_700_000_000_000 })
+  vi.useFakeTimers({ now: START_MS })
   refusals = []
   answerDelayMs = 0
-  phoneAheadMs = 0
+  noteServerTime(serverNow(), monotonicNowMs())
   app = openAccountApp({
-    [CLOCK]: () => ({ data: { receivedAtMs: serverNow(), sentAtMs: serverNow() } }),
     [REPORT]: async () => {
       if (answerDelayMs) await new Promise((resolve) => setTimeout(resolve, answerDelayMs))
       const status = refusals.shift()
@@ -45,6 +44,7 @@ beforeEach(() => {
 afterEach(() => {
   scope.stop()
   app.close()
+  forgetServerTime()
   vi.useRealTimers()
 })
 
@@ -101,7 +101,6 @@ it("reports in the server's time, once five seconds have come together", async (
       intervals: [[issuedAtMs, issuedAtMs + 5000, 0, 5000]],
     },
   ])
-  expect(clock.serverTimeMs()).toBeCloseTo(serverNow(), -1)
 })
 
 it.each<[string, (video: WatchRewardSample) => void]>([
@@ -153,13 +152,7 @@ it('stops for good when the user signs out', async () => {
 })
 
 it.each<[string, () => unknown]>([
-  [
-    'somebody has set the clock of the phone',
-    () => {
-      phoneAheadMs = 7_200_000
-      vi.setSystemTime(Date.now() + phoneAheadMs)
-    },
-  ],
+  ['somebody has set the clock of the phone', () => vi.setSystemTime(Date.now() + 7_200_000)],
   [
     'the app was in the background',
     () => {
@@ -167,15 +160,11 @@ it.each<[string, () => unknown]>([
       emitAppVisibility('visible')
     },
   ],
-  ['nothing was heard of the video for long', () => pass(30_000)],
-])('measures anew after %s, and loses nothing', async (_name, happen) => {
+])('loses nothing after %s', async (_name, happen) => {
   const video = grantVideo()
   const watched = await play(video, 3)
-  const questions = () => app.sent.filter(({ path }) => path === CLOCK).length
-  const asked = questions()
   await happen()
   await play(watched, 6)
-  expect(questions()).toBeGreaterThan(asked)
   clock.observe(null)
   await pass(0)
   expect(reportedMs()).toBe(9000)
@@ -205,14 +194,10 @@ it('reports each stretch under the grant that it was watched with', async () => 
   expect(Object.fromEntries(lengths)).toEqual({ first: 6250, second: 5750 })
 })
 
-it('waits for the time of the server before it reports', async () => {
-  const answer = vi.fn().mockRejectedValue(new TypeError('offline'))
-  const { fetch } = window
-  vi.stubGlobal('fetch', answer)
-  await play(grantVideo(), 6)
-  clock.observe(null)
-  expect(clock.serverTimeMs()).toBeNull()
-  vi.stubGlobal('fetch', fetch)
-  await pass(20_000)
-  expect(reports().flatMap(({ intervals }) => intervals.map(([from, to]) => to - from))).toEqual([6000])
+it('reports in the time of the grant where nobody knows that of the server', async () => {
+  forgetServerTime()
+  const video = grantVideo()
+  await play(video, 5)
+  const { issuedAtMs } = video.grant
+  expect(reports().flatMap(({ intervals }) => intervals)).toEqual([[issuedAtMs, issuedAtMs + 5000, 0, 5000]])
 })

@@ -3,12 +3,6 @@ import { filledText, positiveInteger } from '@/lib/decode'
 
 const serverTimeMs = v.pipe(v.number(), v.safeInteger())
 
-/** When the server got the question and when it answered. */
-export const watchClockSchema = v.pipe(
-  v.object({ receivedAtMs: v.pipe(serverTimeMs, v.minValue(1)), sentAtMs: serverTimeMs }),
-  v.check(({ receivedAtMs, sentAtMs }) => sentAtMs >= receivedAtMs, 'The answer was sent before the question came'),
-)
-
 /** Start and end in server time, then the positions in the video there, all in milliseconds. */
 const intervalSchema = v.strictTuple([serverTimeMs, serverTimeMs, serverTimeMs, serverTimeMs])
 

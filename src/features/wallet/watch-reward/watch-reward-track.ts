@@ -1,4 +1,4 @@
-import { monotonicNowMs } from '@/platform/clock'
+import { monotonicNowMs, serverNowMs } from '@/platform/clock'
 import { createPlayedIntervals, toServerInterval } from './played-intervals'
 import type { RewardActor } from './reward-actor'
 import { sendWatchReward } from './watch-reward-calls'
@@ -11,31 +11,34 @@ const MAX_INTERVALS = 64
 /** How long after a grant's end the server still takes what was watched under it. */
 const GRACE_MS = 86_400_000
 
+/**
+ * How far the server's time is ahead of the clock that only grows. A video may just have come where nobody knows the server's time:
+ * then its grant tells it.
+ */
+function serverAheadMs({ grant, expiresAtMs }: WatchRewardSample): number {
+  const nowMs = serverNowMs()
+  const isPossible = nowMs >= grant.issuedAtMs && nowMs < expiresAtMs
+  return (isPossible ? nowMs : grant.issuedAtMs) - monotonicNowMs()
+}
+
 export type WatchRewardTrack = ReturnType<typeof createWatchRewardTrack>
 
 /** Records the playing of one binding under one grant, and reports it until the server has it or never wants it. */
 export function createWatchRewardTrack(sample: WatchRewardSample, actor: RewardActor) {
   const { grant, expiresAtMs } = sample
   const played = createPlayedIntervals()
-  const startedAtMs = monotonicNowMs()
+  const offsetMs = serverAheadMs(sample)
   let pending: WatchRewardReport | undefined
   let isBusy = false
   let isRejected = false
 
-  /** How long reporting still makes sense. */
-  function remainingMs(): number {
-    const offsetMs = actor.clock.offsetMs()
-    const endMs = offsetMs === null ? startedAtMs + expiresAtMs - grant.issuedAtMs : expiresAtMs - offsetMs
-    return endMs + GRACE_MS - monotonicNowMs()
-  }
+  const isWorthReporting = (): boolean => expiresAtMs + GRACE_MS > offsetMs + monotonicNowMs()
 
   function flush(isForced: boolean): void {
-    if (isRejected || isBusy || !actor.isCurrent() || !(remainingMs() > 0)) return
+    if (isRejected || isBusy || !actor.isCurrent() || !isWorthReporting()) return
     if (!pending) {
       if (played.lengthMs() === 0 || (!isForced && played.lengthMs() < REPORT_THRESHOLD_MS)) return
-      const offsetMs = actor.clock.offsetMs()
-      if (offsetMs === null) return void waitForClock(isForced)
-      pending = takeReport(offsetMs)
+      pending = takeReport()
     }
     if (pending) void send(pending)
   }
@@ -50,18 +53,7 @@ export function createWatchRewardTrack(sample: WatchRewardSample, actor: RewardA
     }, delayMs)
   }
 
-  async function waitForClock(isForced: boolean): Promise<void> {
-    if (actor.clock.isSealed()) return
-    isBusy = true
-    const offsetMs = await actor.clock.synchronize()
-    isBusy = false
-    if (!actor.isCurrent()) return
-    if (offsetMs !== null) return flushWhatIsDue(isForced)
-    const leftMs = remainingMs()
-    if (!actor.clock.isSealed() && leftMs > 0) retryAfter(Math.min(leftMs, Math.max(RETRY_MS, actor.clock.waitMs())))
-  }
-
-  function takeReport(offsetMs: number): WatchRewardReport | undefined {
+  function takeReport(): WatchRewardReport | undefined {
     const intervals: WatchInterval[] = []
     while (intervals.length === 0 && played.lengthMs() > 0) {
       for (const interval of played.take(MAX_INTERVALS)) {

@@ -3,7 +3,7 @@ import type { WatchRewardClock } from '@/features/wallet/watch-reward/watch-rewa
 import { whenLatePartsCome } from '../load-late-parts'
 
 /** Counts what is watched from the first picture on; before it there is nothing to count. Called in the page's setup. */
-export function createLateWatchReward(): Pick<WatchRewardClock, 'observe' | 'pause' | 'serverTimeMs'> {
+export function createLateWatchReward(): Pick<WatchRewardClock, 'observe' | 'pause'> {
   const page = getCurrentScope()
   let clock: WatchRewardClock | undefined
   whenLatePartsCome(({ createWatchRewardClock }) => {
@@ -12,6 +12,5 @@ export function createLateWatchReward(): Pick<WatchRewardClock, 'observe' | 'pau
   return {
     observe: (sample) => clock?.observe(sample),
     pause: () => clock?.pause(),
-    serverTimeMs: () => clock?.serverTimeMs() ?? null,
   }
 }

@@ -1,4 +1,5 @@
 import { getAccountState } from '@/features/account/account-state'
+import { ageMs } from '@/platform/clock'
 import type { ReaderChaptersResult } from '../fetch-reader-chapters'
 import type { ReaderSource } from '../reader-source'
 
@@ -22,7 +23,7 @@ export const readerChapterCache = {
     const key = keyOf(source)
     const entry = key === null ? undefined : entries.get(key)
     if (!key || !entry) return null
-    if (Date.now() - entry.storedAt <= LIFETIME_MS) return entry.list
+    if (ageMs(entry.storedAt) <= LIFETIME_MS) return entry.list
     entries.delete(key)
     return null
   },

@@ -3,6 +3,7 @@ import * as v from 'valibot'
 import { isRefusal } from '@/api/api-client-error'
 import { decodeOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { ageMs } from '@/platform/clock'
 import { createUuid } from '@/platform/random'
 import { storage } from '@/platform/storage'
 import { creationPath, postCreation, requestCreation } from '../api/creation-request'
@@ -27,7 +28,7 @@ function readIntent(key: string): Intent | null {
     const stored = storage.get(key)
     if (stored === undefined) return null
     const intent = decodeOrNull(intentSchema, stored)
-    if (intent && Date.now() - intent.createdAt < INTENT_LIFE_MS) return intent
+    if (intent && ageMs(intent.createdAt) < INTENT_LIFE_MS) return intent
     storage.remove(key)
   } catch {
     // Without a note, the intent lives as long as the page.

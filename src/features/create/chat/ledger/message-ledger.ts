@@ -1,3 +1,4 @@
+import { ageMs } from '@/platform/clock'
 import type { ChatMessagePage } from '../api/chat-records'
 import {
   findPendingTurn,
@@ -25,7 +26,7 @@ export function openMessages(owner: string): PendingTurn[] {
   const turns = listPendingTurns(owner)
   const furthest = [...turns].sort((one, other) => rankOf(one) - rankOf(other))
   return turns.filter((turn) => {
-    const isOld = turn.isReturned === true && Date.now() - turn.createdAt > FORGOTTEN_AFTER_MS
+    const isOld = turn.isReturned === true && ageMs(turn.createdAt) > FORGOTTEN_AFTER_MS
     const counts = furthest.find((one) => isSameMessage(one, turn)) === turn
     if (isOld || !counts) removePendingTurn(owner, turn.clientRequestId)
     return counts && !turn.isReturned

@@ -2,6 +2,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { consumerServiceContext } from '@/api/service-runtime'
 import { getAccountState } from '@/features/account/account-state'
 import { createQueryCache } from '@/lib/query-cache'
+import { ageMs } from '@/platform/clock'
 import type { ChatMessagePage } from '../api/chat-records'
 
 const FRESH_MS = 15_000
@@ -35,7 +36,7 @@ export function createChatHistoryCache(): ChatHistoryCache {
 }
 
 export function openHistoryCache(): ChatHistoryCache {
-  const pages = createQueryCache<ChatMessagePage>({ unusedMs: FRESH_MS })
+  const pages = createQueryCache<ChatMessagePage>({ unusedMs: FRESH_MS, ageMs })
   const keyOf = (...parts: string[]): string => JSON.stringify(parts)
 
   return {

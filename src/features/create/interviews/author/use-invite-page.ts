@@ -4,6 +4,7 @@ import { useNativeSharePanel } from '@/features/share/panel/use-native-share-pan
 import type { Failure } from '@/lib/result'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { buildPublicShareUrl } from '@/lib/share-url'
+import { serverNowMs } from '@/platform/clock'
 import { onHide, onShow, onUnload, usePage } from '@/platform/page-host'
 import { isInterviewUnavailable } from '../invitation/interview-failure'
 import { captureInterviewScope, subscribeInterviewScope, type InterviewScope } from '../invitation/interview-scope'
@@ -99,7 +100,7 @@ export function useInvitePage() {
 
   async function createInvite(): ReturnType<typeof createInterviewInvite> {
     if (isSample) return { ok: true, data: { invitationId: 'sample-invite' } }
-    const expiresAt = new Date(Date.now() + INVITATION_LIFE_MS).toISOString()
+    const expiresAt = new Date(serverNowMs() + INVITATION_LIFE_MS).toISOString()
     return createInterviewInvite({ interviewId, expiresAt })
   }
 

@@ -1,4 +1,5 @@
 import { createQueryCache } from '@/lib/query-cache'
+import { ageMs } from '@/platform/clock'
 import type { InboxCache, ReadMark } from './inbox-cache'
 import type { StoryInboxFailure, StoryInboxResult } from './inbox-failure'
 import { inboxFailureKeys } from './inbox-items'
@@ -27,7 +28,7 @@ export type InboxReads = ReturnType<typeof createInboxReads>
 /** Keeps the snapshot in step with the server. */
 export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxApi, 'getInbox'>, cache: InboxCache) {
   /** Simultaneous reads of a page share one answer. */
-  const pages = createQueryCache<StoryInboxResult<StoryInboxSnapshot>>({ unusedMs: 0 })
+  const pages = createQueryCache<StoryInboxResult<StoryInboxSnapshot>>({ unusedMs: 0, ageMs })
   const fetchPage = ({ accountId, generation, writes }: InboxVisit, cursor: string | null = null) =>
     pages.fetch(JSON.stringify([accountId, generation, writes, cursor]), () => api.getInbox({ cursor }), 0)
 

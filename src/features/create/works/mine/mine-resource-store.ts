@@ -1,5 +1,6 @@
 import { keepUnchanged } from '@/lib/keep-unchanged'
 import { createQueryCache } from '@/lib/query-cache'
+import { ageMs } from '@/platform/clock'
 import type { PageCache } from '@/platform/page-cache'
 import { createMineResourceCopies, MINE_RESOURCE_TTL_MS } from './mine-resource-copies'
 import { MINE_RESOURCE_KINDS, type MineResourceKind, type MineResources } from './mine-resource-kinds'
@@ -21,7 +22,7 @@ export type MineResourceStore = ReturnType<typeof createMineResourceStore>
 /** What the server and the phone's copies have told of one account. Nobody is asked twice for what is still fresh. */
 export function createMineResourceStore(options: MineResourceStoreOptions) {
   const { accountId, cache, load, validate, now = Date.now } = options
-  const queries = createQueryCache<unknown>({ unusedMs: Infinity })
+  const queries = createQueryCache<unknown>({ unusedMs: Infinity, ageMs })
   const copies = createMineResourceCopies(cache, accountId, isCurrent)
   const adoptions = new Map<MineResourceKind, Promise<void>>()
   /** Grows whenever what is under way for a kind has become useless. */

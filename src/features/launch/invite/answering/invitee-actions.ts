@@ -1,6 +1,7 @@
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiResponse } from '@/api/request-types'
+import { serverNowMs } from '@/platform/clock'
 import { premierePath } from '../../wire-rules'
 import {
   decodeSupportAssistWireReceipt,
@@ -55,7 +56,7 @@ export async function requestSupportAssist(assist: SupportAssist): Promise<Suppo
   if (isPreview(assist)) return previewSupport(assist)
   if (assist.simulate !== undefined) return failed('正式 API 模式不接受模拟助力结果')
   // A time that can't be read is no time to count on.
-  const isOpen = expiresAt === undefined || (nowIso ? Date.parse(nowIso) : Date.now()) < Date.parse(expiresAt)
+  const isOpen = expiresAt === undefined || (nowIso ? Date.parse(nowIso) : serverNowMs()) < Date.parse(expiresAt)
   if (!isOpen) return SUPPORT_EXPIRED
   try {
     const { data, requestId } = await post(premiereId, 'assists', { signatureToken })

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { decodeOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { serverNowMs } from '@/platform/clock'
 import { storage } from '@/platform/storage'
 import { CEREMONY_KINDS, CEREMONY_MOTIONS, type CeremonyKind } from './ceremony-phases'
 
@@ -48,7 +49,7 @@ function readStored(): unknown {
 
 /** What can't be read of one speech costs nothing of the other. */
 export function readStageProgress(scope: string): StageProgress {
-  const value = readStageProgressEntries(Date.now()).find((entry) => entry.scope === scope)?.value
+  const value = readStageProgressEntries(serverNowMs()).find((entry) => entry.scope === scope)?.value
   const progress: Partial<Record<CeremonyKind, CeremonyProgress>> = {}
   for (const kind of CEREMONY_KINDS) {
     const known = isObjectRecord(value) && decodeOrNull(progressSchema, value[kind])
@@ -58,7 +59,7 @@ export function readStageProgress(scope: string): StageProgress {
 }
 
 export function writeStageProgress(scope: string, value: StageProgress): void {
-  const nowMs = Date.now()
+  const nowMs = serverNowMs()
   const others = readStageProgressEntries(nowMs).filter((entry) => entry.scope !== scope)
   const entries = [{ scope, keepUntilMs: nowMs + KEPT_MS, value }, ...others].slice(0, ENTRIES)
   try {

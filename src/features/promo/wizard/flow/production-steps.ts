@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { serverNowMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { drawnFirstAssetKey } from '../asset-stage/first-asset'
 import { areFirstAssetsPending } from './first-assets'
@@ -135,7 +136,7 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
     /** The production itself may have changed, and not only its assets. */
     mustReadProduction(): boolean {
       const deadline = flow.production?.point_billing?.deadline
-      const isOver = typeof deadline === 'number' && deadline * 1000 <= Date.now()
+      const isOver = typeof deadline === 'number' && deadline * 1000 <= serverNowMs()
       const isReady = flow.production && promoPreparationStatus(flow.production) === 'ready'
       return !isReady || areFirstAssetsPending(flow.production?.first_assets) || isOver
     },

@@ -1,5 +1,6 @@
 import { cloneJsonValue } from '@/lib/clone-json-value'
 import { createListeners } from '@/lib/listeners'
+import { ageMs } from '@/platform/clock'
 import type { PromoWorkbenchIntent } from '../commands/intent'
 import { id, workbenchDecoder } from '../records/fields'
 import { PromoWorkbenchError } from '../workbench-error'
@@ -79,7 +80,7 @@ export function createWorkbenchJournal(productionId: string, { key, check, resto
   /** Says nothing of another operation than the one under way, and nothing any more after a day. */
   function lastConfirmation(): PromoConfirmationSnapshot | null {
     const { confirmation, pending } = record
-    const age = Date.now() - (confirmation?.observedAt ?? 0)
+    const age = ageMs(confirmation?.observedAt ?? 0)
     if (!confirmation || age < 0 || age > CONFIRMATION_LASTS_MS) return null
     return !pending || isAbout(confirmation, pending) ? confirmation : null
   }

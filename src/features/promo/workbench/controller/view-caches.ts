@@ -1,4 +1,5 @@
 import { cloneJsonValue } from '@/lib/clone-json-value'
+import { ageMs } from '@/platform/clock'
 import type { PromoUseView } from '../records/asset-use'
 
 const FRESH_MS = 30_000
@@ -13,7 +14,7 @@ function createShortCache<T>(limit: number) {
   return {
     get(key: string): T | undefined {
       const entry = entries.get(key)
-      const age = Date.now() - (entry?.at ?? 0)
+      const age = ageMs(entry?.at ?? 0)
       return age >= 0 && age < FRESH_MS ? entry?.value : undefined
     },
     set(key: string, value: T): void {
