@@ -141,6 +141,7 @@ async function buyAtRandom(seed: number) {
   }
 
   // With a good network and a day later everybody gets what they wanted.
+  hurryAnswers()
   Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after', wallets: 'all' })
   if (chance.isIn(0.5)) await payLater()
   await pass(200_000)
@@ -164,7 +165,6 @@ async function buyAtRandom(seed: number) {
   closePageSetups()
   walk.close()
   await pass(100_000)
-  hurryAnswers()
   phone.close()
   return end
 }

@@ -184,6 +184,7 @@ async function buyAtRandom(seed: number) {
   }
 
   // With a good network everybody gets what they wanted.
+  hurryAnswers()
   for (const question of messages.state.modals) question.answer('cancelled')
   Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after', wallets: 'all' })
   await pass(200_000)
@@ -213,7 +214,6 @@ async function buyAtRandom(seed: number) {
   closePageSetups()
   shop.close()
   await pass(100_000)
-  hurryAnswers()
   phone.close()
   return end
 }

@@ -221,6 +221,7 @@ async function promoteAtRandom(seed: number) {
   }
 
   // With a good network everybody gets what they wanted.
+  hurryAnswers()
   await phone.call('/dev/finance', { unpaidPromotions: 'reserved' })
   Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after', wallets: 'all' })
   await pass(200_000)
@@ -251,7 +252,6 @@ async function promoteAtRandom(seed: number) {
   walk.restart()
   walk.close()
   await pass(100_000)
-  hurryAnswers()
   phone.close()
   return end
 }

@@ -142,6 +142,7 @@ async function buyAtRandom(seed: number) {
   }
 
   // With a good network and a day later everybody gets what they wanted.
+  hurryAnswers()
   Object.assign(phone.pose, { store: 'buys', storeAnswer: 'after' })
   messages.state.modals[0]?.answer('cancelled')
   await pass(100_000)
@@ -167,7 +168,6 @@ async function buyAtRandom(seed: number) {
   walk.close()
   await pass(100_000)
   messages.hideToast()
-  hurryAnswers()
   phone.close()
   return end
 }
