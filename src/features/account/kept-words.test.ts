@@ -150,7 +150,9 @@ it('forgets what a guest has typed with the last page that shows it', async () =
   const [page, other] = [open(), open()]
   page.result.value = '好看'
   page.close()
+  await nextTick()
   expect(other.result.value).toBe('好看')
   other.close()
+  await nextTick()
   expect(open().result.value).toBe('')
 })

@@ -1,4 +1,12 @@
-import { computed, getCurrentScope, onScopeDispose, shallowRef, type Ref, type WritableComputedRef } from 'vue'
+import {
+  computed,
+  getCurrentScope,
+  onScopeDispose,
+  shallowRef,
+  watchPostEffect,
+  type Ref,
+  type WritableComputedRef,
+} from 'vue'
 import * as v from 'valibot'
 import { hashAccountKey } from '@/lib/account-key'
 import { decodeOrNull } from '@/lib/decode'
@@ -33,9 +41,9 @@ const account = getAccountState()
 /** Other notes than these are in the phone's storage. */
 const guestNotes = new Map<string, Note>()
 const guestsSent = new Set<Sent>()
-/** The fields in which guests may write, and which places are shown. */
+/** The fields in which guests may write, and what each that is there shows of their notes. */
 const joins = new Map<string, (before: unknown, typed: unknown) => unknown>()
-const shownNames = new Set<() => string>()
+const shownFields = new Set<(name: string) => boolean>()
 /** A new one with every change of a note, and when somebody comes or goes. */
 const revision = shallowRef({})
 const tellFields = (): void => void (revision.value = {})
@@ -68,9 +76,10 @@ function writeNote(key: string, note: Note | undefined): void {
 }
 
 function forgetUnshown(): void {
-  if (guestNotes.size === 0) return
-  const shown = Array.from(shownNames, (name) => name())
-  for (const name of guestNotes.keys()) if (!shown.includes(name)) guestNotes.delete(name)
+  const fields = Array.from(shownFields)
+  const unshown = Array.from(guestNotes.keys()).filter((name) => !fields.some((shows) => shows(name)))
+  for (const name of unshown) guestNotes.delete(name)
+  if (unshown.length > 0) tellFields()
 }
 
 /** What a guest has typed is theirs as soon as it is known who they are, also while it is being sent. */
@@ -97,6 +106,11 @@ account.subscribe(() => {
   tellFields()
 })
 onStoredElsewhere(tellFields)
+// The next guest may be somebody else. Not before the page is drawn: another field may take this one's place.
+watchPostEffect(() => {
+  void revision.value
+  forgetUnshown()
+})
 
 /** Call `beginSending` before you send. */
 export interface Sending {
@@ -133,7 +147,8 @@ export interface KeptField<Words> extends WritableComputedRef<Words> {
  * the other one, also in another window, and both are empty once it is sent. So never copy what stands here, and replace a record
  * instead of changing it in place. A place tells apart what the field is used for, such as the works that somebody reviews.
  *
- * `join` puts what a guest has typed behind what they had written here before. Without it a field keeps nothing for guests.
+ * `join` puts what a guest has typed behind what they had written here before. Without it a field keeps nothing for guests. Their
+ * words go once no field shows them: `shows` says so where that isn't only what stands in the field right now.
  */
 export function keptField<Words>(
   field: string,
@@ -141,16 +156,18 @@ export function keptField<Words>(
   empty: Words,
   place: () => string = () => '',
   join?: (before: Words, typed: Words) => Words,
+  shows = (one: string): boolean => one === place(),
 ): KeptField<Words> {
   const name = (): string => nameOf(field, place())
   const decodeWords = (words: unknown): Words => decodeOrNull(schema, words) ?? empty
   if (join) {
     joins.set(field, (before, typed) => join(decodeWords(before), decodeWords(typed)))
     if (getCurrentScope()) {
-      shownNames.add(name)
+      const showsNote = (one: string): boolean => fieldOf(one) === field && shows(one.slice(field.length + 1))
+      shownFields.add(showsNote)
       onScopeDispose(() => {
-        shownNames.delete(name)
-        forgetUnshown()
+        shownFields.delete(showsNote)
+        if (guestNotes.size > 0) tellFields()
       })
     }
   }
@@ -173,8 +190,8 @@ export const joinTexts = (before: string, typed: string): string =>
   before.trim() === typed.trim() ? typed : [before, typed].filter((text) => text.trim()).join('\n')
 
 /** The same for a plain text. */
-export const keptText = (field: string, place?: () => string): KeptField<string> =>
-  keptField(field, v.string(), '', place, joinTexts)
+export const keptText = (field: string, place?: () => string, shows?: (place: string) => boolean): KeptField<string> =>
+  keptField(field, v.string(), '', place, joinTexts, shows)
 
 /** The parts of a record as fields of a form: `reactive({ ...partsOf(words), isSubmitting: false })`. */
 export function partsOf<Words extends object>(words: Ref<Words>) {

@@ -217,6 +217,24 @@ it('lets a guest who becomes known write on, and keeps nothing of somebody who l
   await expect.poll(sheet.shown).toEqual(['说c', '说d'])
 })
 
+it('shows a guest what they wrote to each person until they close the sheet, and nobody after them', async () => {
+  signOut()
+  await open()
+  await sheet.tap('写评论')
+  await sheet.write('给大家')
+  await sheet.tap('回复人a')
+  await sheet.write('给 A')
+  await sheet.tap('取消回复')
+  expect(sheet.composer()).toBe('给大家')
+  await sheet.set({ visible: false })
+  await flushPromises()
+  await sheet.set({ visible: true })
+  await flushPromises()
+  expect(sheet.composer()).toBe('有趣的评论千万条，不如你也来一条')
+  await sheet.tap('回复人a')
+  expect(sheet.composer()).not.toContain('给 A')
+})
+
 it('shows what waits for somebody as soon as it is known who they are', async () => {
   await open()
   await sheet.tap('写评论')
