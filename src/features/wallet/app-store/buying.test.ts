@@ -132,6 +132,18 @@ it('credits what was paid before the app was installed anew, before anything els
   expect(await credited()).toBe(60)
 })
 
+it('sells nothing anew while nobody may ask whose the paid purchase in the store is', async () => {
+  await phone.fail(lost('drop-request'))
+  await expect(buy()).rejects.toThrow('购买结果暂未核验')
+  const queue = localStorage.getItem('posed-store-queue') ?? ''
+  localStorage.clear()
+  localStorage.setItem('posed-store-queue', queue)
+  await phone.fail({ path: '/api/v1/apple-iap/attempts/*', does: 'refuse', status: 403, times: 1 })
+  await expect(buy()).rejects.toMatchObject({ kind: 'query' })
+  expect(await buy()).toMatchObject({ state: 'delivered', recovered: true })
+  expect(await credited()).toBe(60)
+})
+
 it('settles nothing for somebody else', async () => {
   await phone.fail(lost('drop-request'))
   await expect(buy()).rejects.toThrow('购买结果暂未核验')

@@ -5,7 +5,7 @@ import { createAttemptId, isOverADayOld, type AppleAttemptRecord } from './attem
 import { ApplePurchaseStoppedError, ApplePurchaseUnsettledError, classifyStoreKitError } from './purchase-errors'
 import {
   deliverTransaction,
-  fetchPurchase,
+  isOwnPurchase,
   isPurchaseToken,
   lookUpAppleAttempt,
   tellOfPoints,
@@ -92,7 +92,7 @@ async function settleAttempt(
 async function isOwn({ appAccountToken, purchaseAttempts }: AppleCatalog, transaction: AppStoreTransaction) {
   const name = nameOf(transaction)
   if (name === appAccountToken.toLowerCase()) return true
-  return purchaseAttempts === true && isPurchaseToken(name) && (await fetchPurchase(name)) !== undefined
+  return purchaseAttempts === true && isPurchaseToken(name) && (await isOwnPurchase(name))
 }
 
 /** Something paid of which this phone has no note, such as one that was bought before the app was installed anew. */

@@ -62,13 +62,19 @@ export async function createPurchaseToken(productId: string): Promise<string> {
   return token
 }
 
-/** Undefined: the server doesn't know it. Null: it knows of no payment yet. Fails while the server can't be asked. */
-export async function fetchPurchase(token: string): Promise<AppleSettlement | null | undefined> {
+/** Null while the server knows of no payment. Fails as the request does. */
+async function requestPurchase(token: string): Promise<AppleSettlement | null> {
+  const { data } = await getConsumerApiClient().request(`/api/v1/apple-iap/attempts/${encodeURIComponent(token)}`)
+  return readSettlement(data)
+}
+
+/** Whether this account has begun it. Only a 404 says no: who may not ask just now may have paid all the same. */
+export async function isOwnPurchase(token: string): Promise<boolean> {
   try {
-    const { data } = await getConsumerApiClient().request(`/api/v1/apple-iap/attempts/${encodeURIComponent(token)}`)
-    return readSettlement(data)
+    await requestPurchase(token)
+    return true
   } catch (error) {
-    if (isRefusal(error)) return undefined
+    if (failureFacts(error).status === 404) return false
     throw new ApplePurchaseUnsettledError('query')
   }
 }
@@ -113,10 +119,13 @@ export async function deliverTransaction(
   return settlement
 }
 
-/** What the server knows of a purchase that was written down. Nothing while it knows of no payment. */
+/** What the server knows of a purchase that was written down. Nothing while it knows of no payment, or refuses to say. */
 export async function lookUpAppleAttempt(record: AppleAttemptRecord): Promise<AppleSettlement | null> {
   if (!record.accountToken) return null
-  const settlement = await fetchPurchase(record.accountToken)
+  const settlement = await requestPurchase(record.accountToken).catch((error: unknown) => {
+    if (isRefusal(error)) return null
+    throw new ApplePurchaseUnsettledError('query')
+  })
   const isSame = !record.transactionId || settlement?.transactionId === record.transactionId
   return settlement && isSame ? { ...settlement, attemptId: record.id } : null
 }
