@@ -143,8 +143,8 @@ it('tells whoever is signed out by a new password why, although the answer was l
   await page.sendCode()
   Object.assign(page.form, { code: await phone.readCode(OWN), password: 'rain2026', confirmPassword: 'rain2026' })
   phone.repeatCalls('/api/v1/auth/password/reset/current')
-  await page.submit()
-  expect(messages.state.toast?.text).toBe('新密码可能已生效，请重新登录后确认')
+  void page.submit()
+  await vi.waitFor(() => expect(messages.state.toast?.text).toBe('新密码可能已生效，请重新登录后确认'))
 })
 
 it('finds a forgotten password with a code that no address shows', async () => {

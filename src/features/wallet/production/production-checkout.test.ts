@@ -126,7 +126,7 @@ const cases: [name: string, server: object, request: Partial<OrderCheckout>, tol
   ['a payment that is gone, but not its order', { checkout: GONE, o: open }, {}, '承制支付未被受理，未完成支付。', 0],
   ['a refusal of its own kind', { checkout: refusal(409, 'story_frozen') }, {}, '承制支付未被受理，未完成支付。', 0],
   ['an earlier payment in doubt', { checkout: refusal(409, 'payment_result_unknown') }, {}, UNCLEAR, 0],
-  ['a server that is too busy', { checkout: refusal(429, 'rate_limited') }, {}, UNCLEAR, 0],
+  ['a server that is too busy', { checkout: refusal(429, 'rate_limited') }, {}, '承制支付未被受理，未完成支付。', 0],
   ['a lost answer', { checkout: new Error('lost') }, {}, UNCLEAR, 0],
   ['a lost check', { reconcile: new Error('lost') }, {}, UNCLEAR, 1],
 ]
