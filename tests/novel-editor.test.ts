@@ -106,7 +106,7 @@ it('publishes a title that was only just written', async () => {
   await page.getByRole('button', { name: '书名 算盘响了一夜' }).waitFor()
 })
 
-it('shows a cover that was drawn while its story got a title, also when the server lags behind', async () => {
+it('shows a cover that was drawn while its story got a title, also on a bad connection', async () => {
   const editor = await openEditor({ realLife: 3 })
   await editor.service.call('POST', '/dev/interviewer', { pace: 1 })
   await editor.tap('AI 推荐')

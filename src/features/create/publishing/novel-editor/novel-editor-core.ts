@@ -6,6 +6,7 @@ import type { NovelDraft } from '../../stories/novel/novel-draft'
 import type { NovelResult } from '../../stories/novel/novel-failure'
 import type { EditorVisit } from './editor-visit'
 import { createKnownDetails, detailsOf, type NovelDetails } from './novel-details'
+import { updateNovelEditorDraft } from './novel-editor-draft'
 import { novelPublishGate } from './novel-publish-gate'
 import { fetchNovelRecord, type NovelRecord } from './novel-record'
 
@@ -58,7 +59,12 @@ export function createNovelEditorCore(visit: EditorVisit) {
     const { metadataRevision: revision } = draft
     if (revision < story.revision) return
     const copy = detailsOf(draft)
-    if (known.isForeign(copy)) return void (story.hasConflict = true)
+    if (work.loading === 'running') {
+      // Nobody has changed anything here yet. A save from before may only have ended since the first reading.
+      story.details = copy
+      const { title, authorName, tags } = copy
+      updateNovelEditorDraft({ title, authorName, tags, serverVersion: revision })
+    } else if (known.isForeign(copy)) return void (story.hasConflict = true)
     known.take(copy)
     story.revision = revision
   }

@@ -187,7 +187,7 @@ const CONFIRMATION = '/novels/a1/confirmation'
 
 it('finds out whether an adoption has arrived whose answer was lost', async () => {
   const unconfirmed = { ...confirmation, state: 'unconfirmed' }
-  // A server that lags behind tells of it only later.
+  // The server is still at work when it is asked first.
   const { store, sent } = openInbox({
     [`POST ${CONFIRMATION}`]: [lost],
     [`GET ${CONFIRMATION}`]: [lost, unconfirmed, confirmation],

@@ -1,0 +1,33 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { openOwnPhone, type OwnPhone } from '../../../../../tests/support/own-phone'
+import { createKnownDetails } from './novel-details'
+import { useNovelEditor } from './use-novel-editor'
+import { writeDetails } from './write-details'
+
+const novelId = 'novel-sample-early'
+const details = { title: '算盘响了一夜', authorName: '何', tags: ['回忆'] } as const
+
+let phone: OwnPhone
+beforeEach(async () => {
+  phone = await openOwnPhone('heqingshan')
+})
+afterEach(() => phone.close())
+
+it('opens a story as it is when its save only ends meanwhile', async () => {
+  const { fetch } = globalThis
+  let readings = 0
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+    if (address.endsWith(`/novels/${novelId}`) && (readings += 1) === 2) {
+      expect(
+        await writeDetails(
+          { novelId, revision: 1, details: { ...details, releasePreset: 'public' } },
+          createKnownDetails(),
+        ),
+      ).toMatchObject({ kind: 'written' })
+    }
+    return fetch(address, init)
+  })
+  const { view } = phone.open(useNovelEditor, { novelId }).result
+  await vi.waitFor(() => expect(view.value.hydrating).toBe(false))
+  expect(view.value).toMatchObject({ ...details, conflict: false })
+})
