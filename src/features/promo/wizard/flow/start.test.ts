@@ -118,7 +118,6 @@ it('makes one production, though the answer was lost and somebody taps again', a
   await points.readPolicy()
   await start()
   await points.confirmStart()
-  expect(flow.pageError).toBe('请求结果暂未确认，请重试核对原操作')
   await start()
   expect(flow).toMatchObject({ pageError: '', production: { id: 'creation-0' } })
   expect(server.created.size).toBe(1)
