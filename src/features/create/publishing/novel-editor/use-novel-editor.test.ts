@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { copies } from '@/api/own-changes'
+import { pause } from '@/lib/pause'
 import { openOwnPhone, type OwnPhone } from '../../../../../tests/support/own-phone'
 import { createKnownDetails } from './novel-details'
 import { useNovelEditor } from './use-novel-editor'
 import { writeDetails } from './write-details'
 
 const novelId = 'novel-sample-early'
-const details = { title: '算盘响了一夜', authorName: '何', tags: ['回忆'] } as const
+const details = { title: '算盘响了一夜', authorName: '何', tags: ['回忆'], releasePreset: 'public' } as const
 
 let phone: OwnPhone
 beforeEach(async () => {
@@ -18,12 +20,9 @@ it('opens a story as it is when its save only ends meanwhile', async () => {
   let readings = 0
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
     if (address.endsWith(`/novels/${novelId}`) && (readings += 1) === 2) {
-      expect(
-        await writeDetails(
-          { novelId, revision: 1, details: { ...details, releasePreset: 'public' } },
-          createKnownDetails(),
-        ),
-      ).toMatchObject({ kind: 'written' })
+      const saved = await writeDetails({ novelId, revision: 1, details }, createKnownDetails())
+      expect(saved.kind).toBe('written')
+      await pause(copies.lagMs)
     }
     return fetch(address, init)
   })
