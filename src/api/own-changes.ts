@@ -10,7 +10,7 @@ export const copies = { lagMs: Number(readBuildSetting('LUMO_READ_LAG_MS')) || 0
 
 /** What is changed all the time. No read waits for these. A star stands for an id. */
 const CHANGED_ALL_THE_TIME = [
-  'likes|favorites|reading-progress|consumption|releases/*/(chapters|episodes|videos)|minor-mode/viewing',
+  'likes|reading-progress|consumption|releases/*/(chapters|episodes|videos)|minor-mode/viewing',
   'ad-events|events|playback-analytics|creation/metrics|creation/chats/*/read-aloud|upload-sessions/*/parts',
   'premieres/*/(live-events|danmaku|signatures|poster-share-events)|watch-parties/*/(events|commands)',
 ]

@@ -222,6 +222,8 @@ describe('a read right after a change', () => {
     ['/api/v1/premieres/1/ticket/seat', false],
     ['/api/v1/danmaku/preferences', false],
     ['/api/v1/likes-of-others', false],
+    // Whoever keeps a work often looks at their list of these next.
+    ['/api/v1/favorites', false],
     ['/api/v1/likes', true],
     ['/api/v1/releases/1/episodes/2/danmaku', true],
     ['/api/v1/premieres/1/live-events', true],
