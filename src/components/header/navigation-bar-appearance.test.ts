@@ -1,6 +1,8 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { defineComponent, h, nextTick, ref } from 'vue'
+import { addPageStyles } from '@/lib/routes/page-style'
+import { PAGE_TABLE } from '@/lib/routes/page-table'
 import { useNavigationBarAppearance, useNavigationBarOverride } from './navigation-bar-appearance'
 import { goBack, openPage, PageStack, relaunchPage, startPageHost } from '@/platform/page-host'
 
@@ -37,6 +39,7 @@ beforeEach(async () => {
     read: () => bar,
   }
   window.tavloShell = { ready: Promise.resolve(), modules: { statusBar } }
+  addPageStyles(PAGE_TABLE)
   const pages = { 'pages/me/settings': Plain, 'pages/launch/conference-room': Room }
   startPageHost({
     pages: (route) => async () => ({ default: pages[route as keyof typeof pages] ?? Plain }),
