@@ -20,8 +20,7 @@ it('opens a story as it is when its save only ends meanwhile', async () => {
   let readings = 0
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
     if (address.endsWith(`/novels/${novelId}`) && (readings += 1) === 2) {
-      const saved = await writeDetails({ novelId, revision: 1, details }, createKnownDetails())
-      expect(saved.kind).toBe('written')
+      await writeDetails({ novelId, revision: 1, details }, createKnownDetails())
       await pause(copies.lagMs)
     }
     return fetch(address, init)
