@@ -38,7 +38,7 @@ it('gives each item its film, and each speech its sound', async () => {
   if (!first || !hasMediaIdentity(first)) throw new Error('no film')
   const descriptor = await items.ask(`program-items/${first.programItemId}/playback-descriptor`)
   const wanted = { ...first, premiereId: items.premiereId }
-  const { sourceUrl } = decodeMediaSource(descriptor, wanted, first.type, Date.now())
+  const { sourceUrl } = decodeMediaSource(descriptor, wanted, first.type)
   expect(await items.fetchText(sourceUrl.replace(/^.*\.test/, '/media'))).toContain('#EXTINF')
 })
 

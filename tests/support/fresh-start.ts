@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, vi } from 'vitest'
 import { copies } from '@/api/own-changes'
 import './patience'
 
@@ -28,6 +28,9 @@ if (typeof window !== 'undefined') {
   // Nothing moves in this window.
   document.getAnimations = () => []
 
+  // A posed time counts from the start of a posed clock.
+  beforeEach(forgetServerTime)
+
   beforeAll(() => {
     getConsumerSession().clearSession({ notify: false })
     getAccountState().logout()
@@ -37,7 +40,6 @@ if (typeof window !== 'undefined') {
     Object.assign(minorMode.state, createMinorModeState().state)
     // Codes that were asked for at a posed time would hold up others for days.
     Object.assign(smsWaits, { byPhone: createSmsCooldowns(), passwordEndMs: 0 })
-    forgetServerTime()
     takePendingDeepLink()
     messages.hideToast()
     tellFirstPicture()

@@ -4,7 +4,7 @@ import { createPremiereLiveController } from '@/features/launch/live/live-contro
 import { decodeStageAudio } from '@/features/launch/live/live-decode'
 import { createCeremonyStageController } from '@/features/launch/room/ceremony/ceremony-stage'
 import { useSceneTransitions } from '@/features/launch/room/transitions/scene-transitions'
-import { monotonicNowMs } from '@/platform/clock'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import type { Chance } from './chance'
 import { createPosedScreen } from './posed-screen'
 import { createPosedSounds } from './posed-sound'
@@ -38,11 +38,13 @@ export function openFollower(evening: Evening, chance: Chance) {
   const client = {
     async request(path: string, init: { body?: string } = {}) {
       if (hasLeft) fault('asked the server after leaving')
+      const sentAtMs = monotonicNowMs()
       await pause(monotonicNowMs() < slowUntilMs ? (chance.pick([3000, 8000]) ?? 0) : 60)
       if (monotonicNowMs() < offlineUntilMs) throw new Error('offline')
       const body = init.body ? (JSON.parse(init.body) as object) : undefined
       const data = path.includes('stitched.m3u8') ? null : await evening.fetchData(path, body)
       await pause(60)
+      noteServerTime(Date.parse(Object(data).serverNow), sentAtMs)
       return { data, status: 200, requestId: '', headers: { get: () => null } }
     },
   }

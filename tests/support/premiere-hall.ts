@@ -2,6 +2,7 @@ import { vi } from 'vitest'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import type { ApiRequestOptions } from '@/api/request-types'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { findSamplePerson } from '../../service/people'
 import { findEvening } from '../../service/premieres/evening'
 import { eveningRoutes } from '../../service/premieres/evening-routes'
@@ -66,7 +67,9 @@ export async function openHall(begin: object = {}, chance?: Chance, phoneIsAhead
     if (isOrdered('dropsCallOf') || isLost(0.2)) throw new ApiClientError('network_error', 'lost')
     await pause(isLost(0.2) ? 4000 : 60)
     if (options.signal?.aborted) throw new ApiClientError('aborted', 'left')
+    const sentAtMs = monotonicNowMs()
     const response = await send(path, options)
+    noteServerTime(Date.now() - phoneIsAheadMs, sentAtMs)
     if (isOrdered('dropsAnswerOf') || isLost(0.15)) throw new ApiClientError('timeout', 'lost')
     const reply = (await response.json()) as { data: unknown; error?: { code: string; message: string } }
     const { status, headers } = response

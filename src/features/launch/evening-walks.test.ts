@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { createChance, seedsOr } from '../../../tests/support/chance'
 import { openFollower } from '../../../tests/support/premiere-follower'
 import { openEvening } from '../../../tests/support/premiere-evening'
 
 const START_MS = Date.parse('2026-12-24T12:00:00Z')
+const HOUR_MS = 3_600_000
 const STEP_MS = 250
 /** So long before its end nothing goes wrong any more. */
 const CALM_SECONDS = 45
@@ -15,6 +17,8 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 28, 51, 151, 369, 449, 571, 772]))(
   'keeps three viewers together through any evening (%s)',
   async (seed) => {
     const chance = createChance(seed)
+    // Some phones' clocks are an hour off.
+    noteServerTime(START_MS + ((seed % 3) - 1) * HOUR_MS, monotonicNowMs())
     const kind = chance.pick(['stage', 'stage', 'stitched', 'items'] as const) ?? 'stage'
     const evening = await openEvening({ kind, inSeconds: 5 })
     const viewers = [1, 2, 3].map(() => openFollower(evening, chance))

@@ -14,7 +14,7 @@ import {
   type LiveRole,
   type LiveSessionState,
 } from './live/live-session'
-import { fetchObservedSnapshot, readStableLiveState } from './live/stable-read'
+import { readStableLiveState } from './live/stable-read'
 
 const LOOK_MS = 3000
 /** Events are a reason to look, but in a lively premiere they come by the dozen. */
@@ -122,7 +122,7 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentA
   }
 
   async function readSnapshot(own: Visit): Promise<void> {
-    const snapshot = await fetchObservedSnapshot(adapter, state.premiereId)
+    const snapshot = await adapter.fetchSnapshot(state.premiereId)
     if (own !== visit || !isAcceptableSnapshot(state, snapshot)) return
     if (snapshot.programRevision !== state.programRevision) own.wish = 'program'
     else publish(applyLiveSnapshot(state, snapshot))

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { readBuildSetting } from '@/lib/build-settings'
 import { positiveInteger } from '@/lib/decode'
+import { serverNowMs } from '@/platform/clock'
 import { writeLog } from '@/platform/log'
 import type { StagePlayerSnapshot } from './live/live-controller-types'
 import { isPlayableItem } from './live/program-items'
@@ -59,7 +60,6 @@ interface TelemetryOptions {
   enabled?: boolean
   buildIdentity?: PremiereBuildIdentity
   sink?: (line: string) => void
-  now?: () => number
 }
 
 const NOTHING_TOLD = { isBound: false, hasPicture: false, isOver: false, second: -1, audioState: '' }
@@ -69,7 +69,7 @@ export type PremiereDeviceTelemetry = ReturnType<typeof createPremiereDeviceTele
 
 /** Writes into the log what a phone has played, so that it can be laid beside the server's program. It sends nothing. */
 export function createPremiereDeviceTelemetry(options: TelemetryOptions = {}) {
-  const { sink = writePremiereTelemetryLine, now = Date.now, buildIdentity } = options
+  const { sink = writePremiereTelemetryLine, buildIdentity } = options
   let isEnabled = options.enabled === true
   let isDisposed = false
   let isDeviceTold = false
@@ -83,7 +83,7 @@ export function createPremiereDeviceTelemetry(options: TelemetryOptions = {}) {
   function tellDevice(): void {
     if (isDeviceTold || !buildIdentity) return
     isDeviceTold = true
-    const observedAtUnixMs = Math.trunc(now())
+    const observedAtUnixMs = Math.trunc(serverNowMs())
     write({ event: 'device-identity', ...buildIdentity, diagnosticsEnabled: true, observedAtUnixMs })
   }
 
@@ -117,7 +117,7 @@ export function createPremiereDeviceTelemetry(options: TelemetryOptions = {}) {
       ['ended', told.isOver && !before.isOver],
     ]
     if (!before.isBound) tellDevice()
-    for (const [event, hasHappened] of events) if (hasHappened) write(describe(event, item, snapshot, now()))
+    for (const [event, hasHappened] of events) if (hasHappened) write(describe(event, item, snapshot, serverNowMs()))
   }
 
   return {

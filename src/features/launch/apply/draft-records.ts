@@ -33,8 +33,8 @@ function draftSchemaOf(accountId: string) {
 }
 
 /** Throws the first reason why this can't be kept for the account. */
-export function normalizeCeremonyDraft(draft: CeremonyDraft, accountId: string, nowMs = Date.now()): CeremonyDraft {
-  const updatedAt = v.is(instant, draft.updatedAt) ? draft.updatedAt : new Date(nowMs).toISOString()
+export function normalizeCeremonyDraft(draft: CeremonyDraft, accountId: string): CeremonyDraft {
+  const updatedAt = v.is(instant, draft.updatedAt) ? draft.updatedAt : new Date().toISOString()
   return decode(draftSchemaOf(accountId), { ...draft, updatedAt })
 }
 

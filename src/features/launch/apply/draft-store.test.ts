@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { createStorageKeyLister, type KeyValueStorage } from '@/platform/storage'
 import type { CeremonyRecording } from './ceremony-recording'
 import type { CeremonyDraft } from './draft-rules'
@@ -165,6 +166,15 @@ it('forgets a draft after thirty days, and a voice whose file is gone', async ()
   vi.setSystemTime(NOW + 30 * DAY_MS)
   expect(await store.load('rain')).toBeNull()
   await expect.poll(() => phone.entries.size).toBe(0)
+})
+
+it.each([-60, 60])('keeps a draft of yesterday on a phone whose clock is %i days ahead', async (daysAhead) => {
+  const { store } = posePhone()
+  noteServerTime(NOW, monotonicNowMs())
+  const writtenAtMs = NOW - DAY_MS + Math.min(0, daysAhead) * DAY_MS
+  await store.save(draftWith({ updatedAt: new Date(writtenAtMs).toISOString() }))
+  vi.setSystemTime(NOW + daysAhead * DAY_MS)
+  expect(await store.load('rain')).not.toBeNull()
 })
 
 it.each([

@@ -1,4 +1,4 @@
-import { ageMs } from '@/platform/clock'
+import { ageMs, serverNowMs } from '@/platform/clock'
 import { createStorageKeyLister, type StorageKeyLister } from '@/platform/storage'
 import { createCeremonyFiles, type CeremonyFileStore } from './ceremony-files'
 import { createPremiereCeremonyNative } from './ceremony-native'
@@ -38,8 +38,11 @@ export type CeremonyDraftStore = ReturnType<typeof createCeremonyDraftStore>
 export function createCeremonyDraftStore(options: CeremonyDraftStoreOptions) {
   const accountId = options.accountId.trim()
   if (!accountId) throw new Error('ceremony_draft_account_required')
-  const { storage = createStorageKeyLister() } = options
-  const { fileStore = createPremiereCeremonyNative(), abortUpload = abortLate } = options
+  const {
+    storage = createStorageKeyLister(),
+    fileStore = createPremiereCeremonyNative(),
+    abortUpload = abortLate,
+  } = options
   const shelf = createDraftShelf(accountId, storage)
   const files = createCeremonyFiles({ accountId, fileStore, abortUpload })
   const retired = createRetiredTakes(shelf, files)
@@ -84,7 +87,9 @@ export function createCeremonyDraftStore(options: CeremonyDraftStoreOptions) {
       sweepLater(dramaId)
       const draft = await shelf.readDraft(dramaId)
       if (!draft) return null
-      if (ageMs(Date.parse(draft.updatedAt)) < DRAFT_LIFE_MS) return withCurrentTake(draft)
+      const writtenAtMs = Date.parse(draft.updatedAt)
+      // Nobody loses their voice to a clock that was set: it has to be old by the phone's time and by the server's.
+      if (Math.min(ageMs(writtenAtMs), serverNowMs() - writtenAtMs) < DRAFT_LIFE_MS) return withCurrentTake(draft)
       // Nobody has to wait until the server has been told.
       if (draft.uploadSessionId) void files.endUpload(draft.uploadSessionId).catch(() => undefined)
       return (await removeDraft({ ...draft, uploadSessionId: null })).ok ? null : draft

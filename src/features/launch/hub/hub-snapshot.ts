@@ -3,7 +3,7 @@ import { createAccountSnapshotCache, type AccountSnapshotCache } from '@/feature
 import { decodeOrNull, nonEmpty } from '@/lib/decode'
 import { serverNowMs } from '@/platform/clock'
 import { PAGE_CACHE_DOMAIN_PREMIERE_HUB } from '@/platform/page-cache'
-import { expireTicketPage, msUntilHubChange } from './hub-times'
+import { expireTicketPage } from './hub-times'
 import { emptyPremiereHubSections, type HubTicket, type PremiereHubSections } from './premiere-hub-records'
 
 // Kept as the server sent it; only what a card can't do without is looked at.
@@ -42,19 +42,10 @@ export function createPremiereHubSnapshot(cache: AccountSnapshotCache = hubCache
       return tickets.items.length > 0 ? { validUntil, sections: { ...emptyPremiereHubSections(), tickets } } : null
     },
 
-    async writeFirstPage(
-      sections: PremiereHubSections,
-      serverNow: string,
-      askedAtMs = serverNowMs(),
-    ): Promise<boolean> {
-      const { items: tickets, total } = sections.tickets
-      const changeMs = msUntilHubChange({ serverNow, sections })
-      const validUntil = changeMs === null ? undefined : askedAtMs + changeMs
-      if (tickets.length === 0 || (validUntil !== undefined && validUntil <= serverNowMs())) {
-        await cache.drop()
-        return false
-      }
-      return tickets.every(isTicket) && cache.write({ tickets, total, validUntil })
+    async writeFirstPage({ tickets: page }: PremiereHubSections, validUntil: number | null): Promise<void> {
+      const { items: tickets, total } = page
+      if (tickets.length === 0) await cache.drop()
+      else if (tickets.every(isTicket)) await cache.write({ tickets, total, validUntil: validUntil ?? undefined })
     },
 
     drop: (): Promise<void> => cache.drop(),

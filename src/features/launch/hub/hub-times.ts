@@ -1,3 +1,4 @@
+import { serverNowMs } from '@/platform/clock'
 import { ticketTabOf, type HubTicket, type HubTicketPage, type PremiereHub } from './premiere-hub-records'
 
 /** How soon is asked again while something runs whose next change nobody knows, and after a failure. */
@@ -11,9 +12,7 @@ type TicketsAtTime = Pick<PremiereHub, 'serverNow'> & { sections: Pick<PremiereH
 const isOver = ({ premiereState }: HubTicket): boolean => ticketTabOf(premiereState) === 'ended'
 
 /** When the tickets may next look different; null when nobody knows. */
-export function msUntilHubChange({ serverNow, sections: { tickets } }: TicketsAtTime): number | null {
-  const nowMs = Date.parse(serverNow)
-  if (Number.isNaN(nowMs)) return null
+export function hubChangeAtMs({ serverNow, sections: { tickets } }: TicketsAtTime): number | null {
   const { tabSummary, items } = tickets
   const moments = tabSummary
     ? [Date.parse(tabSummary.nextChangeAt ?? '')]
@@ -21,23 +20,22 @@ export function msUntilHubChange({ serverNow, sections: { tickets } }: TicketsAt
         .filter((ticket) => !isOver(ticket))
         .flatMap(({ startsAt, checkInOpensAt, checkInClosesAt }) => [startsAt, checkInOpensAt, checkInClosesAt])
         .map((moment) => Date.parse(moment))
-        .filter((ms) => ms > nowMs)
+        .filter((ms) => ms > Date.parse(serverNow))
   const nextMs = Math.min(...moments)
-  return Number.isFinite(nextMs) ? Math.max(0, nextMs - nowMs) : null
+  return Number.isFinite(nextMs) ? nextMs : null
 }
 
 export const clampDelay = (ms: number): number => Math.min(Math.max(LEAST_DELAY_MS, ms), MOST_DELAY_MS)
 
 /** Null when there is nothing to wait for. */
 export function hubRefreshDelay(hub: TicketsAtTime): number | null {
-  const changeMs = msUntilHubChange(hub)
-  if (changeMs !== null) return clampDelay(changeMs)
-  const nowMs = Date.parse(hub.serverNow)
+  const changeAtMs = hubChangeAtMs(hub)
+  if (changeAtMs !== null) return clampDelay(changeAtMs - serverNowMs())
   const { items, tabSummary } = hub.sections.tickets
   const hasBegun = ({ premiereState, startsAt }: HubTicket): boolean =>
-    premiereState === 'live' || (premiereState === 'scheduled' && Date.parse(startsAt) <= nowMs)
+    premiereState === 'live' || (premiereState === 'scheduled' && Date.parse(startsAt) <= serverNowMs())
   const isWaiting = Boolean(tabSummary && tabSummary.counts.screening + tabSummary.counts.pending > 0)
-  return !Number.isNaN(nowMs) && (isWaiting || items.some(hasBegun)) ? HUB_REFRESH_INTERVAL_MS : null
+  return isWaiting || items.some(hasBegun) ? HUB_REFRESH_INTERVAL_MS : null
 }
 
 /** What is left to be trusted once the others may have changed. */

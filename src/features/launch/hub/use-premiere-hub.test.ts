@@ -2,6 +2,7 @@ import { effectScope } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { messages } from '@/platform/messages/message-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import { emptyPremiereHubSections, TICKET_TABS, type HubTicket, type TicketTab } from './premiere-hub-records'
@@ -139,10 +140,10 @@ it('asks the server for a tab that the phone has no tickets of, and leads back w
 })
 
 it('asks once more when the answer comes from a moment before the change', async () => {
-  server.wayMs = 200
-  const hub = await open()
-  // This request is faster than the first one was.
+  // No phone knows the server's time to the millisecond.
+  noteServerTime(Date.now() + 300, monotonicNowMs())
   server.wayMs = 100
+  const hub = await open()
   await vi.advanceTimersByTimeAsync(89_500)
   expect([asked.length, shown(hub)]).toEqual([2, []])
   server.nextChangeAt = at(9000)

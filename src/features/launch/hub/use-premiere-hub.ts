@@ -8,7 +8,7 @@ import { isManualRefreshFailure, listLoadState, REFRESH_FAILED_TOAST, withMinimu
 import { serverNowMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { createPremiereHubSnapshot } from './hub-snapshot'
-import { clampDelay, expireTicketPage, HUB_REFRESH_INTERVAL_MS, hubRefreshDelay, msUntilHubChange } from './hub-times'
+import { clampDelay, expireTicketPage, HUB_REFRESH_INTERVAL_MS, hubChangeAtMs, hubRefreshDelay } from './hub-times'
 import { fetchPremiereHub } from './premiere-hub'
 import {
   emptyPremiereHubSections,
@@ -185,22 +185,21 @@ export function usePremiereHub() {
     if (!isCurrent()) return
     state.loading = !state.isLoaded
     state.error = null
-    const askedAtMs = serverNowMs()
     const ask = (signal: AbortSignal) => fetchPremiereHub({ ticketTab: wantedTab, signal })
     const { current, value: result } = await runner.run((signal) =>
       withMinimumDuration(() => ask(signal), { minMs: origin === 'manual' ? 400 : 0 }),
     )
     if (!current || !isCurrent()) return
     Object.assign(state, { loading: false, refreshing: false })
-    if (result.ok) takeHub(result.data, wantedTab, askedAtMs)
+    if (result.ok) takeHub(result.data, wantedTab)
     else if (result.kind !== 'aborted') fail(origin)
   }
 
-  function takeHub(hub: PremiereHub, wantedTab: TicketTab | 'auto', askedAtMs: number): void {
+  function takeHub(hub: PremiereHub, wantedTab: TicketTab | 'auto'): void {
     const { tickets } = hub.sections
     const isChanged = differs(state.sections.tickets.tabSummary, tickets.tabSummary)
-    const untilChangeMs = msUntilHubChange(hub)
-    changeAtMs = untilChangeMs === null ? null : askedAtMs + untilChangeMs
+    changeAtMs = hubChangeAtMs(hub)
+    const isFromBefore = changeAtMs !== null && Date.parse(hub.serverNow) < changeAtMs
     for (const [tab, entry] of remembered) {
       const [before, now] = [entry.page.tabSummary, tickets.tabSummary]
       const isSame = before?.nextChangeAt === now?.nextChangeAt && before?.counts[tab] === now?.counts[tab]
@@ -214,11 +213,11 @@ export function usePremiereHub() {
     Object.assign(state, { isLoaded: true, hasTabs: true, eligiblePhase: 'ready', ticketTab, sections: hub.sections })
     showTickets(tickets)
     // Asked for its sake, the server may still have been a moment before the change.
-    if (applyExpiry()) return schedule(untilChangeMs ? clampDelay(untilChangeMs) : HUB_REFRESH_INTERVAL_MS)
+    if (applyExpiry()) return schedule(isFromBefore ? clampDelay(0) : HUB_REFRESH_INTERVAL_MS)
     remember()
     // A tab that somebody chose isn't what the next start begins with.
     if (!tickets.tabSummary || wantedTab === 'auto') {
-      void snapshot.writeFirstPage(hub.sections, hub.serverNow, askedAtMs)
+      void snapshot.writeFirstPage(hub.sections, changeAtMs)
     } else if (isChanged) void snapshot.drop()
     schedule(hubRefreshDelay(hub))
   }

@@ -9,7 +9,7 @@ import {
   type PremiereLiveShareStatus,
 } from '@/features/share/premiere-live-share'
 import { createLatestRequestRunner } from '@/lib/latest-request'
-import { monotonicNowMs } from '@/platform/clock'
+import { monotonicNowMs, serverNowMs } from '@/platform/clock'
 import { onHide, onLoad, onShow, onUnload } from '@/platform/page-host'
 import { createLiveSharePlayer } from './live-share-player'
 
@@ -41,7 +41,7 @@ export function useLiveShare(onSwitch: () => void) {
   let isAsking = false
   let pollTimer: ReturnType<typeof setTimeout> | undefined
   let changeTimer: ReturnType<typeof setTimeout> | undefined
-  /** When the showing changes, on the clock that nobody can set. */
+  /** When the showing changes. */
   let changeAtMs: number | null = null
   let startedAtMs = -Infinity
 
@@ -58,7 +58,7 @@ export function useLiveShare(onSwitch: () => void) {
 
   function start(): void {
     const streamKey = status.value?.streamKey
-    if (!isLive.value || !streamKey || changeAtMs === null || monotonicNowMs() >= changeAtMs) return
+    if (!isLive.value || !streamKey || changeAtMs === null || serverNowMs() >= changeAtMs) return
     startedAtMs = monotonicNowMs()
     player.start(streamKey)
   }
@@ -89,17 +89,16 @@ export function useLiveShare(onSwitch: () => void) {
     if (!isShown || isAsking || !premiereId.value) return
     isAsking = true
     const scope = captureConsumerScope()
-    const startedAtMs = monotonicNowMs()
     const { current, value } = await requests.run((signal) => fetchPremiereLiveShare(premiereId.value, signal))
     if (!current) return
     isAsking = false
     if (!isShown || captureConsumerScope() !== scope) return
-    if (value.ok) take(value.data, startedAtMs)
+    if (value.ok) take(value.data)
     else takeFailure(value)
   }
 
   function takeFailure(failure: Extract<PremiereLiveShareResult, { ok: false }>): void {
-    const leftMs = changeAtMs === null ? 0 : changeAtMs - monotonicNowMs()
+    const leftMs = changeAtMs === null ? 0 : changeAtMs - serverNowMs()
     // Viewers don't notice a failed look: the stream may well go on.
     if (isWorthRetrying(failure) && isLive.value && leftMs > 0) return pollIn(Math.min(RETRY_MS, leftMs))
     status.value = null
@@ -107,11 +106,11 @@ export function useLiveShare(onSwitch: () => void) {
     if (phase.value === 'error') pollIn(RETRY_MS)
   }
 
-  function take(next: PremiereLiveShareStatus, startedAtMs: number): void {
+  function take(next: PremiereLiveShareStatus): void {
     status.value = next
-    const { state, serverNow, nextChangeAt, streamKey } = next
-    const nextMs = nextChangeAt === null ? null : startedAtMs + Date.parse(nextChangeAt) - Date.parse(serverNow)
-    const leftMs = nextMs === null ? LONGEST_POLL_MS : nextMs - monotonicNowMs()
+    const { state, nextChangeAt, streamKey } = next
+    const nextMs = nextChangeAt === null ? null : Date.parse(nextChangeAt)
+    const leftMs = nextMs === null ? LONGEST_POLL_MS : nextMs - serverNowMs()
     if (state === 'live' && (nextMs === null || leftMs <= 0)) {
       stop('syncing')
       return pollIn(SHORTEST_POLL_MS)

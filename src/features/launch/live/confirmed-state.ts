@@ -1,9 +1,8 @@
 import { shallowRef } from 'vue'
 import { createLiveSessionState, type LiveRole, type LiveSessionState } from './live-session'
-import type { PremiereServerClock } from './server-clock'
 
-/** What the server has confirmed of a premiere, and its time. */
-export function createConfirmedState(clock: PremiereServerClock, role: LiveRole) {
+/** What the server has confirmed of a premiere. */
+export function createConfirmedState(role: LiveRole) {
   const state = shallowRef(createLiveSessionState('', role))
 
   return {
@@ -16,8 +15,6 @@ export function createConfirmedState(clock: PremiereServerClock, role: LiveRole)
         state.value = { ...state.value, message: next.message }
         return false
       }
-      const { programRevision, serverNow, serverTimeObservedAtMs } = next
-      if (serverNow) clock.observe(`${next.premiereId}:${programRevision}`, serverNow, serverTimeObservedAtMs)
       state.value = next
       return true
     },

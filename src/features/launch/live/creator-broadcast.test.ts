@@ -22,7 +22,7 @@ afterEach(() => vi.useRealTimers())
 /** At this second of the clip. */
 function hear(second: number, payload: object) {
   vi.setSystemTime(START_MS + second * 1000)
-  const broadcast = createCreatorBroadcast(() => Date.now())
+  const broadcast = createCreatorBroadcast()
   const event = { eventId: 'e1', premiereId: 'p1', sequence: 1, kind: 'premiere.dominate', projectionVersion: 'v1' }
   broadcast.accept({ ...event, payload: { content: '谢谢大家', actorLabel: '主创', ...payload } }, live)
   return broadcast

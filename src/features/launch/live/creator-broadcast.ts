@@ -1,5 +1,6 @@
 import { shallowRef } from 'vue'
 import { codePointLength } from '@/lib/code-points'
+import { serverNowMs } from '@/platform/clock'
 import type { PremiereRealtimeEvent } from './event-decode'
 import type { CreatorBroadcast } from './live-controller-types'
 import type { LiveSessionState } from './live-session'
@@ -23,7 +24,7 @@ function remainingMs(occurredAt: string, clip: CurrentProgramItem, nowMs: number
 }
 
 /** The words that the author puts over the whole film for a moment. */
-export function createCreatorBroadcast(readServerNowMs: () => number) {
+export function createCreatorBroadcast() {
   const shown = shallowRef<CreatorBroadcast | null>(null)
   let clipId: string | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -38,11 +39,10 @@ export function createCreatorBroadcast(readServerNowMs: () => number) {
     accept({ kind, eventId: id, payload }: PremiereRealtimeEvent, facts: Facts): void {
       const { content, actorLabel, occurredAt } = payload
       const clip = clipOf(facts)
-      const nowMs = readServerNowMs()
-      if (kind !== 'premiere.dominate' || actorLabel !== '主创' || !clip || Number.isNaN(nowMs)) return
+      if (kind !== 'premiere.dominate' || actorLabel !== '主创' || !clip) return
       if (typeof content !== 'string' || typeof occurredAt !== 'string') return
       const length = codePointLength(content)
-      const shownMs = length >= 2 && length <= 60 ? remainingMs(occurredAt, clip, nowMs) : 0
+      const shownMs = length >= 2 && length <= 60 ? remainingMs(occurredAt, clip, serverNowMs()) : 0
       if (shownMs === 0) return
       reset()
       clipId = clip.programItemId

@@ -3,6 +3,7 @@ import type { RequestClient } from '@/api/request-client'
 import { createDanmakuLaneAllocator } from '@/features/consume/danmaku/danmaku-lanes'
 import type { ActiveDanmaku } from '@/features/consume/danmaku/danmaku-screen'
 import { decodeAt } from '@/lib/decode-at'
+import { serverNowMs } from '@/platform/clock'
 import { premierePath } from '../wire-rules'
 import {
   decodePremiereDanmakuEvent,
@@ -38,8 +39,6 @@ export const premiereDanmakuText = ({ actorRole, actorDisplayName, content }: Wo
 const OLDEST_MS = 10_000
 
 interface ChannelOptions {
-  /** The server's time: a phone's own clock may be minutes off. */
-  now(): number
   isVisible(): boolean
   onActiveChange(active: readonly ActiveDanmaku[]): void
 }
@@ -49,7 +48,7 @@ interface EventSource {
 }
 
 /** What flies over the film of a premiere: the danmaku of all, and one's own before the server has answered. */
-export function createPremiereDanmakuSession({ now, isVisible, onActiveChange }: ChannelOptions) {
+export function createPremiereDanmakuSession({ isVisible, onActiveChange }: ChannelOptions) {
   const lanes = createDanmakuLaneAllocator('premiere')
   const seen = new Set<string>()
   let active: readonly ActiveDanmaku[] = []
@@ -78,7 +77,7 @@ export function createPremiereDanmakuSession({ now, isVisible, onActiveChange }:
     if (!danmaku || seen.has(danmaku.danmakuId)) return
     seen.add(danmaku.danmakuId)
     const saidAtMs = Date.parse(danmaku.occurredAt)
-    const isFresh = now() - saidAtMs <= OLDEST_MS && saidAtMs >= clipSinceMs
+    const isFresh = serverNowMs() - saidAtMs <= OLDEST_MS && saidAtMs >= clipSinceMs
     if (isFresh && isVisible()) show(danmaku.danmakuId, premiereDanmakuText(danmaku), false)
   }
 
@@ -106,7 +105,7 @@ export function createPremiereDanmakuSession({ now, isVisible, onActiveChange }:
     },
     detach,
     beginClip(): void {
-      clipSinceMs = now()
+      clipSinceMs = serverNowMs()
       clearActive()
     },
     clearActive,

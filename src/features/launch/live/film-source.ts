@@ -50,7 +50,7 @@ export function createFilmSource(road: () => Road | null, onAnswer: () => void) 
   }
 
   function lookAhead(state: LiveSessionState, serverNowMs: number): void {
-    if (!state.connected || Number.isNaN(serverNowMs)) return
+    if (!state.connected) return
     if (isStitchedProgram(state.program)) return warmStreamUp(state, serverNowMs)
     const next = nextFilm(state, serverNowMs)
     if (!next || monotonicNowMs() - lookedAheadAtMs < ASK_AGAIN_MS) return

@@ -116,7 +116,7 @@ it('hears each event as it happens in a browser, and asks for them once the stre
   expect([fetchStream.mock.calls.length, paths.length]).toEqual([1, 2])
 })
 
-it("finds the film of an item that the program names, by the server's clock", async () => {
+it('finds the film of an item that the program names, whatever the phone takes for the time', async () => {
   const { adapter, answers, paths } = openAdapter()
   const wanted = { premiereId: 'p1', programItemId: 'item-2', mediaId: 'film-2', mediaGeneration: 1, deliveryId: 'd1' }
   const sources = [{ quality: '720p', protocol: 'hls', url: 'https://media.test/a.m3u8' }]
@@ -138,8 +138,6 @@ it("finds the film of an item that the program names, by the server's clock", as
   vi.setSystemTime(START_MS + 3_600_000)
   expect(await adapter.resolvePlaybackDescriptor(wanted)).toMatchObject({ sourceUrl: sources[0]?.url })
   expect(await adapter.resolvePlaybackDescriptor({ ...wanted, mediaGeneration: 2 })).toBeNull()
-  await vi.advanceTimersByTimeAsync(60_000)
-  expect(await adapter.resolvePlaybackDescriptor(wanted)).toBeNull()
 })
 
 it('knows where the stream of a program is', () => {

@@ -1,7 +1,6 @@
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import type { RequestClient } from '@/api/request-client'
 import { withQuery } from '@/lib/query'
-import { monotonicNowMs } from '@/platform/clock'
 import { canStreamText } from '@/platform/event-stream'
 import {
   decodeEventPage,
@@ -18,7 +17,6 @@ import type { EventCursor } from './live-session'
 import { decodeMediaSource, type ProgramMediaIdentity, type ProgramMediaSource } from './media-source-decode'
 import { decodeProgram, type ProgramItem } from './program-decode'
 import { isPlayableItem } from './program-items'
-import { createPremiereServerClock } from './server-clock'
 
 /** The road of a live premiere to the server. Its reads throw what the client or a decoder throws. */
 export interface PremiereLiveAdapter {
@@ -60,8 +58,6 @@ export function createPremiereLiveHttpAdapter(options: LiveAdapterOptions = {}):
   const projections = new Map<string, string>()
   const programs = new Map<string, readonly ProgramItem[]>()
   const subscriptions = new Set<() => void>()
-  // Addresses end on the server's clock; a phone's date may be minutes off.
-  const clock = createPremiereServerClock()
   let hasStreamFailed = false
 
   async function request(path: string, init = {}): Promise<unknown> {
@@ -99,10 +95,8 @@ export function createPremiereLiveHttpAdapter(options: LiveAdapterOptions = {}):
     isAuthenticated: () => Boolean(session?.getAccessToken()),
 
     async fetchSnapshot(premiereId) {
-      const sentAtMs = monotonicNowMs()
       const snapshot = decodeLiveSnapshot(await request(premierePath(premiereId, 'live-snapshot'), STAGE_READ))
       projections.set(premiereStreamId(premiereId), snapshot.projectionVersion)
-      clock.observe('', snapshot.serverNow, sentAtMs)
       return snapshot
     },
 
@@ -127,7 +121,7 @@ export function createPremiereLiveHttpAdapter(options: LiveAdapterOptions = {}):
       if (!item || !isPlayableItem(item.type) || !isSameFilm(item, wanted)) return null
       const path = premierePath(premiereId, `program-items/${encodeURIComponent(programItemId)}/playback-descriptor`)
       try {
-        return decodeMediaSource(await request(path), wanted, item.type, clock.read())
+        return decodeMediaSource(await request(path), wanted, item.type)
       } catch {
         return null
       }

@@ -112,8 +112,6 @@ export interface PremiereLiveController {
   readonly premiereId: string
   readonly releaseId: string
   readonly requestedRole: LiveRole
-  /** NaN before the server was heard. */
-  readServerNowMs(): number
   readCreditsOffsetSeconds(): number
 
   /** Shows at once what another page has just read; false if that says too little. */

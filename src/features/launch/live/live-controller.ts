@@ -1,5 +1,6 @@
 import { shallowRef, watch } from 'vue'
 import { readBuildSetting } from '@/lib/build-settings'
+import { serverNowMs } from '@/platform/clock'
 import { createPremiereLiveRuntime, type PremiereLiveRuntime } from '../live-runtime'
 import {
   createPremiereDeviceTelemetry,
@@ -16,7 +17,6 @@ import { createLiveSessionState, type LiveSessionState } from './live-session'
 import { createShownValues, placeFrom, type PremierePlace } from './live-shown'
 import { creditsOffsetOf, telemetryItemOf } from './live-values'
 import { createPremiereDanmaku } from './premiere-danmaku'
-import { createPremiereServerClock } from './server-clock'
 import { createPremiereStagePlayer, type PremiereStagePlayer } from './stage-player'
 
 const NOBODY_SIGNED_IN = '等待认证身份与服务端首映礼确认'
@@ -62,15 +62,14 @@ export function createPremiereLiveController(options: PremiereLiveControllerOpti
   /** What another page has read stands until this one has heard the server, or was left. */
   let isPrimed = false
 
-  const clock = createPremiereServerClock()
-  const confirmed = createConfirmedState(clock, role)
+  const confirmed = createConfirmedState(role)
   const { state } = confirmed
   const player = createPremiereStagePlayer(options.surfaceIdPrefix)
   const comments = createLiveComments()
-  const broadcast = createCreatorBroadcast(clock.read)
-  const danmaku = createPremiereDanmaku({ role, readServerNowMs: clock.read })
+  const broadcast = createCreatorBroadcast()
+  const danmaku = createPremiereDanmaku(role)
   const telemetry = createPremiereDeviceTelemetry({ buildIdentity: readPremiereBuildIdentity() })
-  const decisions = createLiveDecisions({ state, clock, player, canPlayMedia, runtime: () => runtime })
+  const decisions = createLiveDecisions({ state, player, canPlayMedia, runtime: () => runtime })
   const shown = createShownValues({ role, state, place, composition, player, outlook: decisions.outlook })
 
   const isPreview = (): boolean => composition.value.kind === 'preview'
@@ -102,10 +101,7 @@ export function createPremiereLiveController(options: PremiereLiveControllerOpti
     danmaku.detach()
     telemetry.reset()
     if (keepsComments) comments.avatars.invalidate()
-    else {
-      comments.reset()
-      clock.reset()
-    }
+    else comments.reset()
   }
 
   function follow(own: PremiereLiveRuntime): void {
@@ -151,8 +147,7 @@ export function createPremiereLiveController(options: PremiereLiveControllerOpti
     get requestedRole() {
       return place.value.requestedRole
     },
-    readServerNowMs: clock.read,
-    readCreditsOffsetSeconds: () => creditsOffsetOf(state.value, clock.read()),
+    readCreditsOffsetSeconds: () => creditsOffsetOf(state.value, serverNowMs()),
 
     primeAuthoritativeState(next) {
       if (isPreview() || next.requestedRole !== role || !mayBeShown(next)) return false

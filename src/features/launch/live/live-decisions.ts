@@ -1,4 +1,5 @@
 import { watch, type ShallowRef } from 'vue'
+import { serverNowMs } from '@/platform/clock'
 import type { PremiereLiveRuntime } from '../live-runtime'
 import { createDecisionLoop } from './decision-loop'
 import { createFilmSource } from './film-source'
@@ -7,19 +8,17 @@ import { createLiveOutlook, factsOf } from './live-outlook'
 import type { LiveSessionState } from './live-session'
 import { CHANGE_MS, overdueMoment } from './live-values'
 import { nextLookMs, planPlayback } from './playback-plan'
-import type { PremiereServerClock } from './server-clock'
 import type { PremiereStagePlayer } from './stage-player'
 
 interface DecisionOptions {
   state: Readonly<ShallowRef<LiveSessionState>>
-  clock: PremiereServerClock
   player: PremiereStagePlayer
   canPlayMedia: () => boolean
   runtime: () => PremiereLiveRuntime | null
 }
 
 /** Reads all facts whenever one of them changes, says what should be, and makes the player do it. */
-export function createLiveDecisions({ state, clock, player, canPlayMedia, runtime }: DecisionOptions) {
+export function createLiveDecisions({ state, player, canPlayMedia, runtime }: DecisionOptions) {
   const outlook = createLiveOutlook()
   const films = createFilmSource(runtime, ask)
   const follower = createPlaybackFollower({ player, films })
@@ -34,7 +33,7 @@ export function createLiveDecisions({ state, clock, player, canPlayMedia, runtim
   }
 
   function decide(): number | null {
-    const nowMs = clock.read()
+    const nowMs = serverNowMs()
     const facts = factsOf(state.value, player.snapshot.value, filmReportedAtMs, canPlayMedia())
     outlook.look(facts, player.snapshot.value, nowMs)
     if (!isServerHeard) return null
@@ -56,7 +55,7 @@ export function createLiveDecisions({ state, clock, player, canPlayMedia, runtim
   const stopWatching = watch(
     player.snapshot,
     () => {
-      filmReportedAtMs = clock.read()
+      filmReportedAtMs = serverNowMs()
       ask()
     },
     { flush: 'sync' },

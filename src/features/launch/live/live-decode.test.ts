@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { isStrictInstant } from '@/lib/date-time'
 import { isCredentialFreeHttpsUrl } from '@/lib/media-source-url'
-import { at, sampleProgram, sampleSnapshot, START_MS } from '../../../../tests/support/sample-evening'
+import { at, sampleProgram, sampleSnapshot } from '../../../../tests/support/sample-evening'
 import { decodePremiereDanmakuEvent, decodeEventPage } from './event-decode'
 import { decodeLiveSnapshot, decodeStageAudio } from './live-decode'
 import { decodeMediaSource } from './media-source-decode'
@@ -157,12 +157,10 @@ describe("a film's address", () => {
     defaultQuality: '720p',
     sources: [{ ...source, quality: '360p', url: '' }, source],
   }
-  const read = (changes: object = {}, nowMs = START_MS) =>
-    decodeMediaSource({ ...descriptor, ...changes }, wanted, 'episode_clip', nowMs)
+  const read = (changes: object = {}) => decodeMediaSource({ ...descriptor, ...changes }, wanted, 'episode_clip')
 
-  it('is that of the usual quality, until it ends on the clock of the server', () => {
+  it('is that of the usual quality', () => {
     expect(read()).toMatchObject({ kind: 'video', mediaId: 'film-2', sourceUrl: source.url })
-    expect(() => read({}, START_MS + 60_000)).toThrow('playback descriptor is expired')
   })
 
   it.each([

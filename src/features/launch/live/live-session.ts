@@ -19,9 +19,7 @@ export interface StageAdmission {
   stage: LiveStage
 }
 
-/** A snapshot, and when on the phone's monotonic clock its read was sent. */
 export interface ObservedSnapshot extends PremiereLiveSnapshot {
-  serverTimeObservedAtMs?: number
   stageAdmission?: StageAdmission
 }
 
@@ -35,7 +33,6 @@ type FromSnapshot = Pick<
   | 'stage'
   | 'stageAdmission'
   | 'screening'
-  | 'serverTimeObservedAtMs'
 >
 
 /** A premiere as the server has confirmed it. Each change makes a new record. */
@@ -114,7 +111,6 @@ export function applyLiveSnapshot(state: LiveSessionState, snapshot: ObservedSna
     projectionVersion: snapshot.projectionVersion,
     cursorScope: snapshot.cursorScope,
     serverNow: snapshot.serverNow,
-    serverTimeObservedAtMs: snapshot.serverTimeObservedAtMs,
     effectiveStartAt: snapshot.effectiveStartAt,
     effectiveEndAt: snapshot.effectiveEndAt,
     currentItem: snapshot.currentItem,

@@ -24,7 +24,7 @@ export function screeningProgressOf(
   const { totalSeconds, startSeconds } = clipsAround(currentItem, program)
   if (totalSeconds <= 0) return null
   if (tail) return { totalSeconds, elapsedSeconds: Math.min(totalSeconds, Math.floor(tail.positionSeconds)) }
-  if (!currentItem || startSeconds === null || Number.isNaN(serverNowMs)) return null
+  if (!currentItem || startSeconds === null) return null
   const delay = isStitchedProgram(program) ? STITCHED_DELAY_SECONDS : 0
   const inClip = (serverNowMs - Date.parse(currentItem.itemStartAt)) / 1000 - delay
   return { totalSeconds, elapsedSeconds: Math.min(totalSeconds, Math.max(0, Math.floor(startSeconds + inClip))) }
@@ -32,7 +32,6 @@ export function screeningProgressOf(
 
 export function creditsOffsetOf({ currentItem: item }: LiveSessionState, serverNowMs: number): number {
   if (item?.type !== 'credits') return 0
-  if (Number.isNaN(serverNowMs)) return item.offsetSeconds
   const passed = (serverNowMs - Date.parse(item.itemStartAt)) / 1000
   return Math.min(item.durationSeconds, Math.max(0, passed))
 }

@@ -47,13 +47,7 @@ export const mediaSourceSchema = openRecord({
 
 const PLACE = 'playback descriptor'
 
-/** `nowMs` is the server's time: a phone's clock may be minutes off. */
-export function decodeMediaSource(
-  value: unknown,
-  wanted: ProgramMediaIdentity,
-  itemType: string,
-  nowMs: number,
-): ProgramMediaSource {
+export function decodeMediaSource(value: unknown, wanted: ProgramMediaIdentity, itemType: string): ProgramMediaSource {
   const found = decodeAt(PLACE, mediaSourceSchema, value)
   const refuse = (problem: string): never => {
     throw new Error(`${PLACE} ${problem}`)
@@ -67,7 +61,6 @@ export function decodeMediaSource(
     refuse('program item type is unavailable')
   }
   if (found.deliveryId !== deliveryId) refuse('delivery does not match current program item')
-  if (Date.parse(found.expiresAt) <= nowMs) refuse('is expired')
   const index = found.sources.findIndex(({ quality }) => quality === found.defaultQuality)
   const isOnlyOne = found.sources.filter(({ quality }) => quality === found.defaultQuality).length === 1
   if (!isOnlyOne) refuse('default rendition is unavailable')

@@ -49,7 +49,7 @@ const LONGEST_TIMER_MS = 2_147_483_647
 /** Null when no film should be on. */
 export function planPlayback(facts: EveningFacts, serverNowMs: number): PlaybackPlan | null {
   const { state, canPlayMedia } = facts
-  if (!state.connected || !canPlayMedia || Number.isNaN(serverNowMs)) return null
+  if (!state.connected || !canPlayMedia) return null
   if (isStitchedProgram(state.program)) return planStream(facts, serverNowMs)
   const { currentItem: item, premiereId } = state
   const film = item && filmOfItem(premiereId, item)

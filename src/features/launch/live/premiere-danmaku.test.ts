@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { consumeDanmakuLoginIntent } from '@/features/consume/danmaku/danmaku-login-intent'
 import { getDanmakuPreferenceStore } from '@/features/consume/danmaku/danmaku-preference'
 import { createListeners } from '@/lib/listeners'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { messages } from '@/platform/messages/message-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import type { PremiereRealtimeEvent } from './event-decode'
@@ -25,6 +26,7 @@ let answer: () => Answer | Promise<Answer>
 const accept = (): Answer => ({ data: { danmakuId: 'own', item: words('own'), deduplicated: false } })
 
 beforeEach(() => {
+  noteServerTime(NOW_MS, monotonicNowMs())
   answer = accept
   const send = () => answer()
   app = openAccountApp({ '/api/v1/premieres/p1/danmaku': send, '/api/v1/premieres/p2/danmaku': send })
@@ -40,7 +42,7 @@ afterEach(() => {
 
 const opened: (() => void)[] = []
 function openRoom(isInteractive = true) {
-  const danmaku = createPremiereDanmaku({ role: 'viewer', readServerNowMs: () => NOW_MS })
+  const danmaku = createPremiereDanmaku('viewer')
   const listeners = createListeners<[event: PremiereRealtimeEvent]>()
   const source = { subscribeEvents: listeners.add }
   danmaku.attach(source, 'p1')
@@ -101,7 +103,7 @@ it('lets nothing fly over a clip that was said about the one before', () => {
   expect(texts()).toEqual([])
   hear(words('2', { occurredAt: new Date(NOW_MS - 2000).toISOString() }))
   expect(texts()).toEqual([])
-  hear(words('3'))
+  hear(words('3', { occurredAt: new Date(NOW_MS + 1000).toISOString() }))
   expect(texts()).toHaveLength(1)
 })
 

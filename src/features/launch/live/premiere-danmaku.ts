@@ -22,18 +22,12 @@ const RETURN_PAGES: Readonly<Record<LiveRole, string>> = {
 }
 const scopeKeyOf = (premiereId: string): string => `premiere:${premiereId}`
 
-export interface PremiereDanmakuOptions {
-  role: LiveRole
-  /** NaN before the server was heard. */
-  readServerNowMs(): number
-}
-
 type EventSource = Parameters<ReturnType<typeof createPremiereDanmakuSession>['attach']>[0]
 
 /**
  * The danmaku of a premiere, and what somebody writes. Their words stay until they are sent, also when the field was closed.
  */
-export function createPremiereDanmaku({ role, readServerNowMs }: PremiereDanmakuOptions) {
+export function createPremiereDanmaku(role: LiveRole) {
   const preference = getDanmakuPreferenceStore()
   const isVisible = (): boolean => preference.getSnapshot().enabled && preference.getSnapshot().hydrated
   const send = createPremiereDanmakuSend()
@@ -56,7 +50,6 @@ export function createPremiereDanmaku({ role, readServerNowMs }: PremiereDanmaku
   const unanswered = createUnansweredIds()
 
   const channel = createPremiereDanmakuSession({
-    now: () => (Number.isNaN(readServerNowMs()) ? Date.now() : readServerNowMs()),
     isVisible,
     onActiveChange: (items) => publish({ items }),
   })

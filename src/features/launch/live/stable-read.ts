@@ -1,4 +1,3 @@
-import { monotonicNowMs } from '@/platform/clock'
 import type { PremiereLiveAdapter } from './live-adapter'
 import type { LiveStage } from './live-decode'
 import {
@@ -11,12 +10,6 @@ import {
 import type { ProgramItem } from './program-decode'
 
 type Reads = Pick<PremiereLiveAdapter, 'fetchSnapshot' | 'fetchProgram'>
-
-/** Notes when the read was sent: the server's time lies between then and the answer. */
-export async function fetchObservedSnapshot(adapter: Reads, premiereId: string): Promise<ObservedSnapshot> {
-  const serverTimeObservedAtMs = monotonicNowMs()
-  return { ...(await adapter.fetchSnapshot(premiereId)), serverTimeObservedAtMs }
-}
 
 export interface StableRead {
   snapshot: ObservedSnapshot
@@ -34,12 +27,12 @@ export async function readStableLiveState(
   const { premiereId } = base
   const speeches = createSpeechNote()
   for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
-    const before = await fetchObservedSnapshot(adapter, premiereId)
+    const before = await adapter.fetchSnapshot(premiereId)
     if (!isCurrent() || !isAcceptableSnapshot(base, before)) return undefined
     speeches.note(before)
     const program = await adapter.fetchProgram(premiereId)
     if (!isCurrent()) return undefined
-    const after = await fetchObservedSnapshot(adapter, premiereId)
+    const after = await adapter.fetchSnapshot(premiereId)
     if (!isCurrent()) return undefined
     if (!isAcceptableSnapshot(base, after)) continue
     speeches.note(after)

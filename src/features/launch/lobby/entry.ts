@@ -1,6 +1,6 @@
 import type { ShallowRef } from 'vue'
 import { pause } from '@/lib/pause'
-import { monotonicNowMs } from '@/platform/clock'
+import { monotonicNowMs, serverNowMs } from '@/platform/clock'
 import { topPage } from '@/platform/page-host'
 import { dropPreloadedTheaterEntry } from '../hub/entry-handoffs'
 import { openTicketRoom, takeTicketStep } from '../hub/ticket-road'
@@ -21,7 +21,7 @@ interface LobbyEntryOptions {
   visit: LobbyVisit
   facts: ShallowRef<LobbyFacts>
   ids: ParticipantIdCache
-  opening: Pick<LobbyOpening, 'isCancelled' | 'serverMsAt' | 'setActive'>
+  opening: Pick<LobbyOpening, 'state' | 'setActive'>
 }
 
 type LaunchFailure = ReturnType<typeof launchFailure> & { status?: number }
@@ -101,11 +101,12 @@ export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptio
       return (now) => (now.ticket ? takeTicket(now, { ...now.ticket, ...ticket }, true) : now)
     }
     if (isUnanswered(result)) return askLater(waitingFor(result, '检票失败，请稍后重试'))
-    const sentAtServerMs = opening.serverMsAt(sentAtMs)
-    // Without the server's time nobody knows whether it came too early.
-    if (sentAtServerMs === null) return askLater(readable(result, '检票失败，请稍后重试'))
-    if (opening.isCancelled()) return refusedWith('这场首映礼已取消')
-    if (sentAtServerMs < opensAtMs) return askLater('还没到检票时间，到点会自动为你检票', opensAtMs - sentAtServerMs)
+    const { value: state } = opening.state
+    // Nobody knows why yet.
+    if (state === null) return askLater(readable(result, '检票失败，请稍后重试'))
+    if (state === 'cancelled') return refusedWith('这场首映礼已取消')
+    const earlyMs = opensAtMs - (serverNowMs() - (monotonicNowMs() - sentAtMs))
+    if (earlyMs > 0) return askLater('还没到检票时间，到点会自动为你检票', earlyMs)
     return refusedWith(readable(result, '检票失败，请稍后重试'))
   }
 

@@ -1,16 +1,8 @@
 import { computed, shallowRef } from 'vue'
-import { monotonicNowMs } from '@/platform/clock'
+import { serverNowMs } from '@/platform/clock'
 import { writeLog } from '@/platform/log'
 import { getPremiereLiveAdapter } from '../live/installed-adapter'
 import type { PremiereState } from '../wire-rules'
-
-/** What was last heard of the opening. `localMs` and `earliestStartMs` are moments of the phone's monotonic clock. */
-interface OpeningTiming {
-  serverMs: number
-  startMs: number
-  localMs: number
-  earliestStartMs: number
-}
 
 const POLL_MS = 3000
 const MINUTE_MS = 60_000
@@ -24,9 +16,8 @@ const STATE_TEXTS: Readonly<Record<PremiereState, string | null>> = {
   ended: '首映礼已开场',
 }
 
-export function countdownText(timing: OpeningTiming | null, nowMs: number): string {
-  if (!timing || !Number.isFinite(timing.startMs - timing.serverMs)) return '开场时间待确认'
-  const leftMs = timing.startMs - timing.serverMs - Math.max(0, nowMs - timing.localMs)
+export function countdownText(leftMs: number): string {
+  if (Number.isNaN(leftMs)) return '开场时间待确认'
   if (leftMs <= 0) return '首映礼已到开场时间'
   const minutes = Math.ceil(leftMs / MINUTE_MS)
   return minutes < 60 ? `距开场 ${minutes} 分钟` : `距开场 ${Math.ceil(minutes / 60)} 小时`
@@ -37,9 +28,9 @@ export function createLobbyOpening(premiereId: string, isViewer: () => boolean) 
   const started = shallowRef(false)
   const openingKnown = shallowRef(false)
   const openingError = shallowRef(false)
-  const timing = shallowRef<OpeningTiming | null>(null)
+  const startMs = shallowRef(Number.NaN)
   const state = shallowRef<PremiereState | null>(null)
-  const clockMs = shallowRef(monotonicNowMs())
+  const nowMs = shallowRef(serverNowMs())
   let timers: ReturnType<typeof setInterval>[] = []
   let generation = 0
   let reading: number | null = null
@@ -58,19 +49,17 @@ export function createLobbyOpening(premiereId: string, isViewer: () => boolean) 
     const adapter = getPremiereLiveAdapter()
     if (!adapter) return fail('adapter')
     const own = (reading = generation)
-    const sentAtMs = monotonicNowMs()
     const snapshot = await adapter.fetchSnapshot(premiereId).catch(() => null)
     if (reading === own) reading = null
     if (own !== generation || !isViewer()) return
     if (snapshot?.premiereId !== premiereId) return fail('snapshot')
-    const [serverMs, startMs] = [Date.parse(snapshot.serverNow), Date.parse(snapshot.effectiveStartAt)]
-    const localMs = (clockMs.value = monotonicNowMs())
-    const earliestStartMs = sentAtMs + Math.max(0, startMs - serverMs)
-    timing.value = { serverMs, startMs, localMs, earliestStartMs }
+    startMs.value = Date.parse(snapshot.effectiveStartAt)
+    nowMs.value = serverNowMs()
     state.value = snapshot.state
     started.value = snapshot.state === 'live' || snapshot.state === 'ended'
     // An answer that was under way while the doors may have opened settles nothing.
-    openingKnown.value = started.value || serverMs >= startMs || localMs < earliestStartMs
+    const mayHaveOpened = nowMs.value >= startMs.value && Date.parse(snapshot.serverNow) < startMs.value
+    openingKnown.value = started.value || !mayHaveOpened
     if (!openingKnown.value) return fail('snapshot')
     openingError.value = false
     isLogged = false
@@ -81,14 +70,10 @@ export function createLobbyOpening(premiereId: string, isViewer: () => boolean) 
     openingKnown,
     openingError,
     /** Null as long as nothing was heard. */
-    text: computed(() => state.value && (STATE_TEXTS[state.value] ?? countdownText(timing.value, clockMs.value))),
+    text: computed(() => state.value && (STATE_TEXTS[state.value] ?? countdownText(startMs.value - nowMs.value))),
     refresh,
-    isCancelled: (): boolean => state.value === 'cancelled',
-    /** The server's time at a moment of the monotonic clock; null as long as nothing was heard. A phone's date may be wrong. */
-    serverMsAt(monotonicMs: number): number | null {
-      const heard = timing.value
-      return heard && heard.serverMs + monotonicMs - heard.localMs
-    },
+    /** Null as long as nothing was heard. */
+    state,
     setActive(isActive: boolean): void {
       const wasActive = timers.length > 0
       timers.forEach(clearInterval)
@@ -96,13 +81,12 @@ export function createLobbyOpening(premiereId: string, isViewer: () => boolean) 
       generation += 1
       if (!(isActive && wasActive)) openingKnown.value = false
       if (!isActive) return
-      timers = [setInterval(() => void refresh(), POLL_MS), setInterval(() => (clockMs.value = monotonicNowMs()), 1000)]
+      timers = [setInterval(() => void refresh(), POLL_MS), setInterval(() => (nowMs.value = serverNowMs()), 1000)]
       void refresh()
     },
     /** What was heard before counts no more once the doors may have opened. */
     doubt(): void {
-      const isDue = !started.value && monotonicNowMs() >= (timing.value?.earliestStartMs ?? 0)
-      if (openingKnown.value && !isDue) return
+      if (openingKnown.value && (started.value || serverNowMs() < startMs.value)) return
       openingKnown.value = false
       generation += 1
       void refresh()

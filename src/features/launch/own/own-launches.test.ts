@@ -39,6 +39,7 @@ const PUBLIC_DETAIL = {
   viewerEntryLabel: '检票入场',
   replayReleaseId: null,
 }
+
 beforeEach(() => {
   vi.useFakeTimers()
   list = { data: { items: [premiere('rain')], total: 2, facets } }

@@ -29,7 +29,7 @@ export function useMyLaunchDetailPage() {
   const preview = useSpeechPreview(() => showToast({ text: '音频暂时无法播放，请稍后重试' }))
   let model = createSupportSummary()
   let isShown = false
-  /** When it begins, by the server's clock; null once it has begun, or won't. */
+  /** When it begins; null once it has begun, or won't. */
   let beginsAtMs: number | null = null
   let startTimer: ReturnType<typeof setTimeout> | undefined
 

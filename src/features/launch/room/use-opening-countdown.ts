@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { serverNowMs } from '@/platform/clock'
 import type { PremiereLiveController } from '../live/live-controller-types'
 
 const TICK_MS = 100
@@ -25,7 +26,7 @@ export function useOpeningCountdown(controller: PremiereLiveController, isShown:
 
   function tick(): void {
     const { effectiveStartAt, stagePresentation, premiereId } = state.value
-    leftMs.value = Date.parse(effectiveStartAt ?? '') - controller.readServerNowMs()
+    leftMs.value = Date.parse(effectiveStartAt ?? '') - serverNowMs()
     if (stagePresentation && leftMs.value > 0 && leftMs.value <= LAST_SECONDS_MS) witnessed.value = premiereId
   }
 
@@ -33,7 +34,7 @@ export function useOpeningCountdown(controller: PremiereLiveController, isShown:
     const { currentItem, premiereId, serverState } = state.value
     if (witnessed.value !== premiereId || serverState !== 'live' || currentItem?.type !== 'opening_ceremony')
       return null
-    const passedMs = controller.readServerNowMs() - Date.parse(currentItem.itemStartAt)
+    const passedMs = serverNowMs() - Date.parse(currentItem.itemStartAt)
     return passedMs >= 0 && passedMs < CLAPPER_MS ? passedMs : null
   })
 

@@ -1,7 +1,6 @@
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiResponse } from '@/api/request-types'
-import { serverNowMs } from '@/platform/clock'
 import { premierePath } from '../../wire-rules'
 import {
   decodeSupportAssistWireReceipt,
@@ -44,20 +43,14 @@ interface SupportAssist extends Preview {
   premiereId: string
   userId: string
   signatureToken?: string
-  expiresAt?: string
-  /** In place of the phone's clock. */
-  nowIso?: string
 }
 
 /** Supports a premiere as the signed-in person. */
 export async function requestSupportAssist(assist: SupportAssist): Promise<SupportAssistOutcome> {
-  const { premiereId, userId, signatureToken, expiresAt, nowIso } = assist
+  const { premiereId, userId, signatureToken } = assist
   if (!premiereId.trim() || !(userId.trim() || signatureToken)) return failed('助力参数不完整')
   if (isPreview(assist)) return previewSupport(assist)
   if (assist.simulate !== undefined) return failed('正式 API 模式不接受模拟助力结果')
-  // A time that can't be read is no time to count on.
-  const isOpen = expiresAt === undefined || (nowIso ? Date.parse(nowIso) : serverNowMs()) < Date.parse(expiresAt)
-  if (!isOpen) return SUPPORT_EXPIRED
   try {
     const { data, requestId } = await post(premiereId, 'assists', { signatureToken })
     const receipt = decodeSupportAssistWireReceipt(data, requestId, { premiereId, participantId: userId })

@@ -24,7 +24,7 @@ afterEach(() => {
   storage.remove(STAGE_PROGRESS_KEY)
 })
 
-const scopes = () => readStageProgressEntries(Date.now()).map(({ scope }) => scope)
+const scopes = () => readStageProgressEntries().map(({ scope }) => scope)
 
 it('remembers the last eight evenings for a quarter of an hour', () => {
   for (let evening = 1; evening <= 8; evening += 1) writeStageProgress(`evening-${evening}`, { opening })

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { decodeOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { serverNowMs } from '@/platform/clock'
+import { ageMs } from '@/platform/clock'
 import { storage } from '@/platform/storage'
 import { CEREMONY_KINDS, CEREMONY_MOTIONS, type CeremonyKind } from './ceremony-phases'
 
@@ -30,12 +30,12 @@ const entrySchema = v.object({
 export type StageProgressEntry = v.InferOutput<typeof entrySchema>
 
 /** Newest first. */
-export function readStageProgressEntries(nowMs: number): StageProgressEntry[] {
+export function readStageProgressEntries(): StageProgressEntry[] {
   const stored = readStored()
   if (!Array.isArray(stored)) return []
   return stored.flatMap((value) => {
     const entry = decodeOrNull(entrySchema, value)
-    return entry && entry.keepUntilMs > nowMs ? [entry] : []
+    return entry && ageMs(entry.keepUntilMs - KEPT_MS) < KEPT_MS ? [entry] : []
   })
 }
 
@@ -49,7 +49,7 @@ function readStored(): unknown {
 
 /** What can't be read of one speech costs nothing of the other. */
 export function readStageProgress(scope: string): StageProgress {
-  const value = readStageProgressEntries(serverNowMs()).find((entry) => entry.scope === scope)?.value
+  const value = readStageProgressEntries().find((entry) => entry.scope === scope)?.value
   const progress: Partial<Record<CeremonyKind, CeremonyProgress>> = {}
   for (const kind of CEREMONY_KINDS) {
     const known = isObjectRecord(value) && decodeOrNull(progressSchema, value[kind])
@@ -59,9 +59,8 @@ export function readStageProgress(scope: string): StageProgress {
 }
 
 export function writeStageProgress(scope: string, value: StageProgress): void {
-  const nowMs = serverNowMs()
-  const others = readStageProgressEntries(nowMs).filter((entry) => entry.scope !== scope)
-  const entries = [{ scope, keepUntilMs: nowMs + KEPT_MS, value }, ...others].slice(0, ENTRIES)
+  const others = readStageProgressEntries().filter((entry) => entry.scope !== scope)
+  const entries = [{ scope, keepUntilMs: Date.now() + KEPT_MS, value }, ...others].slice(0, ENTRIES)
   try {
     storage.set(STAGE_PROGRESS_KEY, entries)
   } catch {
