@@ -168,7 +168,9 @@ function shortenPauses(): void {
 /** Runs in the page: only what the app reads from its phone is off. */
 function setClock(aheadMs: number): void {
   const RightDate = Date
-  const nowMs = (): number => RightDate.now() + aheadMs
+  // Some tests set the clock once more.
+  const rightNowMs = RightDate.now.bind(RightDate)
+  const nowMs = (): number => rightNowMs() + aheadMs
   const originMs = performance.timeOrigin + aheadMs
   Object.defineProperty(performance, 'timeOrigin', { get: () => originMs })
   window.Date = new Proxy(RightDate, {

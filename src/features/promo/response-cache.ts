@@ -72,8 +72,7 @@ export function createPromoResponseCache(isLive: () => boolean) {
   function find(key: string): Entry | undefined {
     const entry = entries.get(key)
     if (!entry || !('data' in entry)) return undefined
-    const age = ageMs(entry.at)
-    if (age < 0 || (!entry.isMedia && age >= EXPIRES_MS)) {
+    if (!entry.isMedia && ageMs(entry.at) >= EXPIRES_MS) {
       drop(key)
       return undefined
     }

@@ -30,7 +30,7 @@ async function abortSession(controlPlane: PromoUploadDependencies['controlPlane'
 
 export async function cancelUpload(
   task: PromoUploadTask,
-  { native, controlPlane, now }: PromoUploadDependencies,
+  { native, controlPlane }: PromoUploadDependencies,
   tasks: UploadTasks,
   runs: UploadRuns,
 ): Promise<PromoUploadSnapshot> {
@@ -47,7 +47,9 @@ export async function cancelUpload(
     // A phone without room for this note is no reason to keep a hundred megabytes on it.
     async () =>
       record &&
-      tasks.save(task, { ...record, state: 'cancel_pending', updatedAt: now().toISOString() }).catch(() => undefined),
+      tasks
+        .save(task, { ...record, state: 'cancel_pending', updatedAt: new Date().toISOString() })
+        .catch(() => undefined),
     async () => native.cancelNativeMediaTask(taskId).catch(() => undefined),
     // The run keeps what the server still gives it, and only then does it stop.
     async () => tasks.runs.get(taskId)?.catch(() => undefined),

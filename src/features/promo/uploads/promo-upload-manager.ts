@@ -12,5 +12,4 @@ export const getPromoUploadManager = (): PromoUploadManager =>
     controlPlane: createLazyManualPromoControlPlane(),
     recordStore: createPromoUploadRecordStore(),
     sleep: pause,
-    now: () => new Date(),
   }))

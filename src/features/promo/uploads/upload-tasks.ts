@@ -22,7 +22,6 @@ export interface PromoUploadDependencies {
   controlPlane: ManualPromoControlPlane
   recordStore: PromoUploadRecordStore
   sleep(ms: number): Promise<void>
-  now(): Date
 }
 
 export interface PromoUploadInput {
@@ -94,7 +93,7 @@ export const uploadFileNameOf = ({ prepared, record, input }: PromoUploadTask): 
 export type UploadTasks = ReturnType<typeof createUploadTasks>
 
 /** All uploads of the signed-in person, how each stands, and who listens. */
-export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploadDependencies) {
+export function createUploadTasks({ controlPlane, recordStore }: PromoUploadDependencies) {
   const tasks = new Map<string, PromoUploadTask>()
   const runs = new Map<string, Promise<unknown>>()
   const earlyListeners = new Map<string, PromoUploadTask['listeners']>()
@@ -236,7 +235,7 @@ export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploa
       uploadSessionId,
       confirmedParts: inPartOrder([...task.confirmedParts.values()]),
       state,
-      updatedAt: now().toISOString(),
+      updatedAt: new Date().toISOString(),
     }
   }
 

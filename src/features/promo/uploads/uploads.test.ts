@@ -44,7 +44,6 @@ async function open(megabytes = 12) {
       controlPlane: createLazyManualPromoControlPlane(),
       recordStore: createPromoUploadRecordStore(),
       sleep: async () => void (await during.wait()),
-      now: () => new Date(),
     })
   const fail = (fault: object) => phone.call('POST', '/dev/faults', { times: 1, ...fault })
   const reached = (part: number) => eventually(() => expect(phone.sent.filter(isPut)).toHaveLength(part))

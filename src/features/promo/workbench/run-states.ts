@@ -2,6 +2,7 @@ import { encodeUtf8 } from '@/lib/encoding'
 import { pause } from '@/lib/pause'
 import { sha256Hex } from '@/lib/sha256'
 import { isOneOf } from '@/lib/text-values'
+import { monotonicNowMs } from '@/platform/clock'
 import type { PromoMediaRef } from './records/fields'
 import type { PromoOperation } from './records/operation'
 
@@ -81,9 +82,9 @@ export async function pollWhilePending<Entry extends { state: string }>(
   reread: () => Promise<Entry>,
   isWanted: () => boolean,
 ): Promise<Entry> {
-  const deadline = Date.now() + GIVE_UP_AFTER_MS
+  const deadline = monotonicNowMs() + GIVE_UP_AFTER_MS
   let entry = first
-  while (entry.state === 'pending' && isWanted() && Date.now() < deadline) {
+  while (entry.state === 'pending' && isWanted() && monotonicNowMs() < deadline) {
     await pause(REREAD_AFTER_MS)
     if (!isWanted()) break
     entry = await reread()

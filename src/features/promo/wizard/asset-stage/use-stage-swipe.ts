@@ -1,3 +1,4 @@
+import { monotonicNowMs } from '@/platform/clock'
 import { swipeDirection } from './stage-actions'
 
 const TAP_GUARD_MS = 300
@@ -19,7 +20,7 @@ export function useStageSwipe(isLocked: () => boolean, swipe: (direction: -1 | 1
     if (!from || isLocked()) return
     const direction = swipeDirection(clientX - from.x, clientY - from.y)
     if (direction === 0) return
-    guardedUntil = Date.now() + TAP_GUARD_MS
+    guardedUntil = monotonicNowMs() + TAP_GUARD_MS
     swipe(direction)
   }
 
@@ -34,7 +35,7 @@ export function useStageSwipe(isLocked: () => boolean, swipe: (direction: -1 | 1
     mouseleave: forget,
     /** In the capture phase: before any button hears of it. */
     guardClick(event: MouseEvent): void {
-      if (Date.now() < guardedUntil) event.stopPropagation()
+      if (monotonicNowMs() < guardedUntil) event.stopPropagation()
     },
   }
 }

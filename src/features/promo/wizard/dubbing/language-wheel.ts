@@ -1,4 +1,5 @@
 import { computed, shallowRef, watch } from 'vue'
+import { monotonicNowMs } from '@/platform/clock'
 
 const DRAG_BEGINS_PX = 5
 const PX_PER_ENTRY = 100
@@ -84,7 +85,7 @@ export function useLanguageWheel({ length, chosen, isLocked, moved, settled }: W
       grip = undefined
       if (!isDragging.value) return
       isDragging.value = false
-      ignoresTapsUntil = Date.now() + TAP_GUARD_MS
+      ignoresTapsUntil = monotonicNowMs() + TAP_GUARD_MS
       // The language may have been settled while the wheel was in somebody's hand.
       if (isLocked()) position.value = chosen()
       else settle(position.value)
@@ -96,7 +97,7 @@ export function useLanguageWheel({ length, chosen, isLocked, moved, settled }: W
 
     /** False when the tap belongs to a turn that has just ended. */
     tap(index: number): boolean {
-      if (isLocked() || Date.now() < ignoresTapsUntil) return false
+      if (isLocked() || monotonicNowMs() < ignoresTapsUntil) return false
       position.value = index
       return true
     },

@@ -1,3 +1,4 @@
+import { monotonicNowMs } from '@/platform/clock'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import type { PromoOperation } from '../../workbench/records/operation'
 import { isPromoOperationUnstarted, isPromoRunResumable, isPromoRunStopped } from '../../workbench/run-states'
@@ -94,11 +95,11 @@ export async function awaitCandidates(
   mode?: FollowMode,
 ): Promise<PromoOperation | null> {
   const { workbench, run, isCurrent, drop, pause } = followed
-  const deadline = Date.now() + GIVE_UP_AFTER_MS
+  const deadline = monotonicNowMs() + GIVE_UP_AFTER_MS
   let emptyReads = 0
   if (mode) run.phase = 'checking'
   let operation = mode ? await begin(followed, mode) : first
-  while (isCurrent() && Date.now() < deadline) {
+  while (isCurrent() && monotonicNowMs() < deadline) {
     run.phase = operation ? 'generating' : 'checking'
     if (operation) {
       note(operation, followed)

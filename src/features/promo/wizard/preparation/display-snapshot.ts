@@ -1,4 +1,5 @@
 import { isObjectRecord } from '@/lib/object-record'
+import { ageMs } from '@/platform/clock'
 import type { PromoCandidatePage } from '../../workbench/records/asset-use'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
 import type { AssetPreparationCore } from './asset-preparation-core'
@@ -28,8 +29,7 @@ export interface PromoPreparedDisplaySnapshot {
 
 function isRecent(snapshot: unknown, identity: string): snapshot is PromoPreparedDisplaySnapshot {
   if (!isObjectRecord(snapshot) || snapshot.version !== VERSION || snapshot.identity !== identity) return false
-  const age = Date.now() - Number(snapshot.at)
-  return Array.isArray(snapshot.contexts) && age >= 0 && age < LASTS_MS
+  return Array.isArray(snapshot.contexts) && ageMs(Number(snapshot.at)) < LASTS_MS
 }
 
 function save(context: PromoPreparationContext): SavedContext {

@@ -164,7 +164,6 @@ it('shows for five minutes what another visit has prepared, without a request', 
   await preparation.prepare()
   expect([preparation.ready(), asked]).toEqual([true, []])
   expect(preparation.displaySnapshot().at).toBe(saved.at)
-  expect(restore({ ...saved, at: Date.now() + 1 }).preparation.displayReady()).toBe(false)
   expect(restore(saved, stateOf({ letter: {} })).preparation.displayReady()).toBe(false)
   vi.advanceTimersByTime(1)
   expect(restore(saved).preparation.displayReady()).toBe(false)

@@ -80,8 +80,7 @@ export function createWorkbenchJournal(productionId: string, { key, check, resto
   /** Says nothing of another operation than the one under way, and nothing any more after a day. */
   function lastConfirmation(): PromoConfirmationSnapshot | null {
     const { confirmation, pending } = record
-    const age = ageMs(confirmation?.observedAt ?? 0)
-    if (!confirmation || age < 0 || age > CONFIRMATION_LASTS_MS) return null
+    if (!confirmation || ageMs(confirmation.observedAt) > CONFIRMATION_LASTS_MS) return null
     return !pending || isAbout(confirmation, pending) ? confirmation : null
   }
 

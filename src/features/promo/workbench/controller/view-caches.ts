@@ -14,8 +14,7 @@ function createShortCache<T>(limit: number) {
   return {
     get(key: string): T | undefined {
       const entry = entries.get(key)
-      const age = ageMs(entry?.at ?? 0)
-      return age >= 0 && age < FRESH_MS ? entry?.value : undefined
+      return entry && ageMs(entry.at) < FRESH_MS ? entry.value : undefined
     },
     set(key: string, value: T): void {
       entries.delete(key)
