@@ -19,6 +19,15 @@ import { useProfileEditor } from './me/profile/use-profile-editor'
 import { createKnownDetails, detailsOf } from './create/publishing/novel-editor/novel-details'
 import { writeDetails } from './create/publishing/novel-editor/write-details'
 import { parseReleasePreset } from './create/publishing/release-presets'
+import { createDraftLines } from './launch/apply/draft-line'
+import { createCeremonyDraftStore } from './launch/apply/draft-store'
+import { submitPremiereApplication } from './launch/apply/submission'
+import { fetchPremiereTicketRecord, submitPremiereCheckIn } from './launch/premiere-entry-api'
+import { chooseUpdatePlan, decodeCheckUpdateReply } from './app-update/check-reply'
+import { useDramaPublishEditorPage } from './create/publishing/dramas/editor/use-drama-publish-editor-page'
+import { useOutlinePage } from './create/stories/outlines/use-outline-page'
+import { createWatchParty, fetchWatchPartyEvents, sendWatchPartyCommand } from './social/watch/watch-party-api'
+import { createKeyValueStorage, createStorageKeyLister } from '@/platform/storage'
 import { fetchDramaEligibility } from './launch/apply/drama-eligibility'
 import type { PremiereHub } from './launch/hub/premiere-hub-records'
 import { fetchPremiereHub } from './launch/hub/premiere-hub'
@@ -170,11 +179,11 @@ it('shows in its place what people have said and received of a new kind', async 
   renewServer({
     '/api/v1/conversations': changeFirst('items', { latestMessage: { kind: 'sticker', stickerId: 's1' } }),
     '/api/v1/conversations/*/messages': changeFirst('items', { kind: 'sticker', text: null }),
-    '/api/v1/notifications': changeFirst('items', {
-      kind: 'birthday',
-      deepLinkKind: 'cake',
-      payload: { title: '生日快乐' },
-    }),
+    '/api/v1/notifications'({ items }) {
+      const [one = {}, other = {}] = items as object[]
+      Object.assign(one, { kind: 'birthday', deepLinkKind: 'cake', payload: { title: '生日快乐' } })
+      Object.assign(other, { kind: 'interaction', deepLinkKind: 'cake' })
+    },
   })
   const text = '当前版本暂不支持查看'
   const talks = await fetchConversations()
@@ -184,9 +193,9 @@ it('shows in its place what people have said and received of a new kind', async 
   expect(said.ok && said.data.items.slice(0, 2)).toMatchObject([{ sequence: 1, text }, { sequence: 2 }])
   const told = await fetchAllNotifications()
   const [first, second] = told.ok ? told.data.items : []
-  expect([first && notificationText(first), second?.kind]).toEqual([
+  expect([first && notificationText(first), second]).toMatchObject([
     { title: '生日快乐', detail: text },
-    expect.any(String),
+    { kind: 'interaction', deepLinkKind: 'none' },
   ])
 })
 
@@ -233,7 +242,107 @@ it('saves a story’s title and leaves it to readers whom only newer versions kn
   })
 })
 
+it('says whom a story is for with each save, as older servers ask, where the app knows them', async () => {
+  await open()
+  const known = createKnownDetails()
+  const details = { title: '雨', authorName: '陈默', tags: [], releasePreset: 'friends' } as const
+  known.settle(details)
+  await writeDetails({ novelId: 'n1', revision: 1, details: { ...details, title: '雨夜' } }, known)
+  const { body } = phone.sent.find(({ path }) => path.endsWith('/n1/metadata')) ?? {}
+  expect(body?.patch).toMatchObject({ visibility: 'public_candidate', release_preset: 'friends' })
+})
+
+it('saves a drama’s title and leaves it to readers whom only newer versions know', async () => {
+  await open('heqingshan')
+  const dramaId = 'finished-red-lantern-asset'
+  const path = `/api/v1/dramas/${dramaId}`
+  renewServer({ [path]: (drama) => void (drama.releasePreset = 'followers') })
+  const { editor } = openPageSetup(useDramaPublishEditorPage, { dramaId }).result
+  await pass(50)
+  expect(editor.view.value.releasePreset).toBe('other')
+  editor.type({ title: '井水' })
+  void editor.saving.save()
+  await pass(1000)
+  expect(phone.sent.find((one) => one.path === `${path}/metadata`)?.body.patch).toEqual({
+    title: '井水',
+    summary: expect.any(String),
+  })
+})
+
+it('opens an outline where another one can’t be read', async () => {
+  await open('guyun')
+  const { storyCards } = await phone.call('/api/v1/creation/story-meta')
+  const [{ storyId = '' } = {}] = storyCards as { storyId?: string }[]
+  renewServer({ '/api/v1/creation/story-meta': addEntry('storyCards', { storyId: 'new', createdAt: 7 }) })
+  const { view, open: openOutline } = openPageSetup(useOutlinePage).result
+  openOutline({ storyId })
+  await pass(50)
+  expect([storyId !== '', view.value.loadState]).toEqual([true, 'ready'])
+})
+
+it('follows a watch room in which something new happens', async () => {
+  await open('linwan')
+  const party = await createWatchParty('drama-umbrella')
+  const partyId = (party.ok && party.data.partyId) || ''
+  await sendWatchPartyCommand({ partyId, clientSequence: 1, kind: 'chat', text: '来了' })
+  await sendWatchPartyCommand({ partyId, clientSequence: 2, kind: 'chat', text: '开始吧' })
+  renewServer({ '/api/v1/watch-parties/*/events': changeFirst('items', { kind: 'confetti', payload: null }) })
+  expect(await fetchWatchPartyEvents(partyId, 0)).toMatchObject({ data: [{ kind: 'new' }, { kind: 'chat' }] })
+})
+
+it('offers an update that is told in a new form, and lays no package over the app that it can’t judge', async () => {
+  await open()
+  await phone.call('/dev/app-update', { package: 140 })
+  const ask = async () => {
+    const reply = decodeCheckUpdateReply(await (await fetch('/api/v1/app/check-update?versionCode=139')).json())
+    return reply && chooseUpdatePlan(reply, 139, 100).kind
+  }
+  renewServer({ '/api/v1/app/check-update': (offer) => void Object.assign(offer, { fileSize: 12, title: {} }) })
+  expect(await ask()).toBe('wgt')
+  renewServer({ '/api/v1/app/check-update': (offer) => void (offer.nativeMinVersionCode = '90') })
+  expect(await ask()).toBe('incompatible')
+})
+
 describe('whoever goes to premieres', () => {
+  it('is let in with a ticket that is in a new state', async () => {
+    await open('linwan')
+    await phone.call('/dev/premieres', { tickets: 'issued', inSeconds: 60 })
+    const hub = await fetchPremiereHub()
+    const tickets = hub.ok ? hub.data.sections.tickets.items : []
+    const { premiereId = '', ticketId = '' } = tickets.find(({ entryAction }) => entryAction === 'check_in') ?? {}
+    const change = (ticket: object): void => void Object.assign(ticket, { state: 'lent' })
+    renewServer({
+      '/api/v1/premieres/*/ticket': change,
+      '/api/v1/premieres/*/ticket/check-in': ({ ticket }) => change(ticket as object),
+    })
+    const visit = { premiereId, ticketId }
+    expect(await fetchPremiereTicketRecord(visit)).toMatchObject({ ok: true, data: { state: 'issued' } })
+    const idempotencyKey = 'premiere-1'
+    expect(await submitPremiereCheckIn({ ...visit, idempotencyKey })).toMatchObject({
+      data: { ticket: { state: 'checked_in' } },
+    })
+    expect(await fetchPremiereTicketRecord(visit)).toMatchObject({ data: { state: 'checked_in' } })
+  })
+
+  it('has applied for one also where applications are reviewed first', async () => {
+    await open('heqingshan')
+    const dramaId = 'finished-well-water-asset'
+    const { items } = await phone.call('/api/v1/premiere-slots')
+    const slots = items as { slotId: string; available?: boolean }[]
+    const accountId = getAccountState().getAccountId() ?? ''
+    const store = createCeremonyDraftStore({
+      accountId,
+      storage: createStorageKeyLister(createKeyValueStorage(() => localStorage)),
+      fileStore: { deleteRecording: async () => undefined },
+    })
+    const line = createDraftLines(() => store)(accountId, dramaId)
+    await line.load()
+    renewServer({ '/api/v1/premieres': (answer) => void (answer.state &&= 'in_review') })
+    const selectedSlotId = slots.at(-1)?.slotId ?? ''
+    const fields = { creatorWords: '欢迎', curtainThanks: '谢谢', selectedSlotId, voiceMode: 'standard' } as const
+    expect(await submitPremiereApplication({ line, fields, isWanted: () => true })).toMatchObject({ kind: 'success' })
+  })
+
   it('finds all of them where one is in a new state, and another can’t be read', async () => {
     await open('linwan')
     const before = await fetchPremiereHub()

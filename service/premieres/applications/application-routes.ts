@@ -180,9 +180,11 @@ export const applicationRoutes: Routes = {
       dramaId: drama.assetId,
       title: drama.title,
       eligible: eligibilityState === 'eligible',
+      // Versions of the app that are still in use take no answer without it.
+      eligibilityState,
       hasActivePremiere: eligibilityState === 'drama_premiere_active',
       directPublishScheduled: eligibilityState === 'release_mode_locked',
-    } satisfies Reply<typeof dramaEligibilitySchema>)
+    } satisfies Reply<typeof dramaEligibilitySchema> & { eligibilityState: string })
   }),
 
   'GET /api/v1/premiere-slots': signedIn(({ world }) =>

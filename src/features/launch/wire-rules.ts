@@ -24,6 +24,15 @@ export const toldPremiereState = wordOr(PREMIERE_STATES, 'scheduled')
 export const toldTicketState = wordOr(TICKET_STATES, 'issued')
 export const toldEntryAction = wordOr(ENTRY_ACTIONS, 'detail')
 
+/** Where a ticket's own state is new, its times tell how far its holder has come. */
+export function readTicketState<Ticket extends { state: string; checkedInAt: string | null; seatedAt: string | null }>(
+  ticket: Ticket,
+): Omit<Ticket, 'state'> & { state: TicketState } {
+  const { state, checkedInAt, seatedAt } = ticket
+  const reached = seatedAt ? 'seated' : checkedInAt ? 'checked_in' : 'issued'
+  return { ...ticket, state: TICKET_STATES.find((known) => known === state) ?? reached }
+}
+
 /** `invalid`: refused before anything was sent. `access`: not for this person. */
 export type LaunchFailureKind = 'invalid' | 'decode' | 'network' | 'aborted' | 'access'
 export type LaunchResult<T> = Result<T, LaunchFailureKind>

@@ -2,11 +2,11 @@ import * as v from 'valibot'
 import { wordOr } from '@/lib/decode'
 import {
   ENTRY_ACTIONS,
+  readTicketState,
   strictId,
   strictInstant,
   strictRevision,
   strictText,
-  TICKET_STATES,
   toldEntryAction,
   toldPremiereState,
   toldTicketState,
@@ -65,25 +65,28 @@ const changingFields = {
   premiereId: strictId,
   displayTicketNo: strictText,
   seatCode: strictText,
-  state: v.picklist(TICKET_STATES),
+  state: v.string(),
   checkedInAt: v.nullable(strictInstant),
   seatedAt: v.nullable(strictInstant),
   revision: strictRevision,
 }
 
-export const premiereTicketSchema = v.object({
-  ...changingFields,
-  ownerName: strictText,
-  dramaTitle: strictText,
-  /** `assist`: for supporting the premiere; `reservation`: for reserving a seat. */
-  source: v.picklist(['assist', 'reservation']),
-  zone: strictText,
-  issuedAt: strictInstant,
-  slotLabel: strictText,
-  startsAt: strictInstant,
-  opensAt: strictInstant,
-  closesAt: strictInstant,
-})
+export const premiereTicketSchema = v.pipe(
+  v.object({
+    ...changingFields,
+    ownerName: strictText,
+    dramaTitle: strictText,
+    /** `assist`: for supporting the premiere; `reservation`: for reserving a seat. */
+    source: v.picklist(['assist', 'reservation']),
+    zone: strictText,
+    issuedAt: strictInstant,
+    slotLabel: strictText,
+    startsAt: strictInstant,
+    opensAt: strictInstant,
+    closesAt: strictInstant,
+  }),
+  v.transform(readTicketState),
+)
 export interface PremiereTicket extends Readonly<v.InferOutput<typeof premiereTicketSchema>> {
   /** The id of the request that was answered with it. */
   readonly correlationId: string
@@ -101,6 +104,6 @@ export const ticketCommandSchema = v.object({
     committedAt: strictInstant,
   }),
   /** What a command may have changed; the rest of the ticket stays. */
-  ticket: v.object(changingFields),
+  ticket: v.pipe(v.object(changingFields), v.transform(readTicketState)),
 })
 export type TicketCommandResult = Readonly<v.InferOutput<typeof ticketCommandSchema>>

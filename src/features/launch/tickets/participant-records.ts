@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { isZonedInstant } from '@/lib/date-time'
 import { positiveInteger, wholeNumber } from '@/lib/decode'
-import { strictText, TICKET_STATES } from '../wire-rules'
+import { readTicketState, strictText } from '../wire-rules'
 
 /** Kept as it was sent. */
 const instantText = v.pipe(
@@ -55,25 +55,28 @@ const changingFields = {
   ticketId: strictText,
   premiereId: strictText,
   participantId: strictText,
-  state: v.picklist(TICKET_STATES),
+  state: v.string(),
   revision,
   checkedInAt: v.nullable(instantText),
   seatedAt: v.nullable(instantText),
   seatCode: strictText,
 }
 
-export const participantTicketSchema = v.object({
-  ...changingFields,
-  ownerName: strictText,
-  dramaTitle: strictText,
-  source: v.picklist(['assist', 'reservation']),
-  zone: strictText,
-  issuedAt: instantText,
-  slotLabel: instantText,
-  startsAt: instantText,
-  opensAt: instantText,
-  closesAt: instantText,
-})
+export const participantTicketSchema = v.pipe(
+  v.object({
+    ...changingFields,
+    ownerName: strictText,
+    dramaTitle: strictText,
+    source: v.picklist(['assist', 'reservation']),
+    zone: strictText,
+    issuedAt: instantText,
+    slotLabel: instantText,
+    startsAt: instantText,
+    opensAt: instantText,
+    closesAt: instantText,
+  }),
+  v.transform(readTicketState),
+)
 export type ParticipantTicket = Readonly<v.InferOutput<typeof participantTicketSchema>>
 
 const receiptFields = {
@@ -102,7 +105,10 @@ const commandReceiptSchema = v.variant('eventType', [
 ])
 
 export const participantCommandSchema = v.pipe(
-  v.object({ commandReceipt: commandReceiptSchema, ticket: v.object(changingFields) }),
+  v.object({
+    commandReceipt: commandReceiptSchema,
+    ticket: v.pipe(v.object(changingFields), v.transform(readTicketState)),
+  }),
   v.check(({ commandReceipt, ticket }) => commandReceipt.aggregateId === `ticket:${ticket.ticketId}`),
 )
 export type ParticipantTicketCommandResult = Readonly<v.InferOutput<typeof participantCommandSchema>>

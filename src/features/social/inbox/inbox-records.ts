@@ -81,8 +81,10 @@ export const sentNotificationSchema = v.union([
   v.pipe(
     v.object({ ...notification, kind: v.string(), deepLinkKind: v.string() }),
     v.transform(({ kind, payload, ...item }): NotificationItem => {
-      const words = v.is(kindSchema, kind) ? payload : { title: payload.title, body: TOO_NEW }
-      return { ...item, kind: 'system', deepLinkKind: 'none', resourceRef: null, payload: words }
+      const told = v.is(kindSchema, kind)
+        ? { kind, payload }
+        : { kind: 'system' as const, payload: { title: payload.title, body: TOO_NEW } }
+      return { ...item, ...told, deepLinkKind: 'none', resourceRef: null }
     }),
   ),
 ])

@@ -96,9 +96,10 @@ export const NOTIFICATION_ROUTES: ReadonlyMap<string, TargetPage> = new Map<stri
 ])
 export const NOTIFICATION_TARGET_NAMES = Object.keys(NOTIFICATION_TARGETS) as NotificationTargetName[]
 
+/** Any of them may lead nowhere: where it leads may be new. */
 export function mayLeadTo(kind: NotificationKind, target: NotificationTargetName): boolean {
   const targets: readonly NotificationTargetName[] = NOTIFICATION_KINDS[kind].leadsTo
-  return targets.includes(target)
+  return target === 'none' || targets.includes(target)
 }
 
 /** A finished story is read, not edited. */

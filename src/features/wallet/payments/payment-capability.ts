@@ -66,7 +66,7 @@ function decodeSeveral(value: Wire): PaymentProviderCapability | null {
   if (typeof paymentEnabled !== 'boolean' || fundsScope !== 'real' || zeroRealFunds !== false) return null
   const known = channels.map(decodePaymentChannel)
   const wallets = WALLET_PROVIDERS.flatMap((provider) => known.find((channel) => channel?.provider === provider) ?? [])
-  if (wallets.length === 0 || wallets.some((channel) => channel.fundsScope !== 'real')) return null
+  if (wallets.length === 0 || known.some((channel) => channel?.fundsScope === 'sandbox')) return null
   const described = channels.filter(isObjectRecord)
   const isAnyEnabled = described.some((channel) => channel.paymentEnabled === true)
   const several = { provider: 'multi', mode: 'multi', clientAction: null, paymentEnabled: isAnyEnabled }

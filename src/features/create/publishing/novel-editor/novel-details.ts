@@ -7,6 +7,8 @@ export interface NovelDetails {
   readonly authorName: string
   readonly tags: readonly string[]
   readonly releasePreset: ReleasePreset
+  /** The server says it with a word that only newer versions know. */
+  readonly isToldAnew?: true
 }
 
 type Copy = Pick<NovelDraft, 'title' | 'authorName' | 'tags' | 'visibility'> & { releasePreset?: ReleasePreset | null }
@@ -16,6 +18,7 @@ export const detailsOf = ({ title, authorName, tags, visibility, releasePreset }
   authorName,
   tags,
   releasePreset: resolveReleasePreset({ releasePreset, visibility }),
+  ...(releasePreset === 'other' && { isToldAnew: true }),
 })
 
 export const isSameNovel = (one: NovelDetails, other: NovelDetails): boolean =>

@@ -54,9 +54,11 @@ async function send(
   { novelId, revision: expectedRevision, details, intro }: DetailsOrder,
   known: KnownDetails,
 ): Promise<DetailsOutcome> {
-  const { releasePreset, ...texts } = details
+  const { releasePreset, isToldAnew, ...texts } = details
+  // Readers whom only newer versions know stay, until their author chooses others.
+  const isKept = releasePreset === 'other' || (isToldAnew && known.isForSameReaders(details))
   const audience = { visibility: releasePresetVisibility(releasePreset), release_preset: releasePreset }
-  const patch = { ...texts, intro, ...(!known.isForSameReaders(details) && audience) }
+  const patch = { ...texts, intro, ...(!isKept && audience) }
   try {
     const body = JSON.stringify({ expectedRevision, patch })
     const { data } = await getConsumerApiClient().request(novelPath(novelId, '/metadata'), { method: 'PATCH', body })

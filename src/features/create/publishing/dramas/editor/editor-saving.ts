@@ -82,8 +82,10 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
     const [title, description] = [state.title.trim(), state.description.trim()]
     const { releasePreset } = state
     const wasPublished = hasPublicationHistory(drama)
-    const isForOthers = !wasPublished && releasePreset !== resolveReleasePreset(drama)
-    const audience = isForOthers && { visibility: releasePresetVisibility(releasePreset), releasePreset }
+    // Readers whom only newer versions know stay, until their author chooses others.
+    const isKept =
+      releasePreset === 'other' || (drama.releasePreset === 'other' && releasePreset === resolveReleasePreset(drama))
+    const audience = !wasPublished && !isKept && { visibility: releasePresetVisibility(releasePreset), releasePreset }
     const order = { assetId, expectedRevision: metadataRevision, title, description, ...audience }
     const isSeenIn = (now: DramaWorkDetail): boolean =>
       now.draftTitle === title &&
