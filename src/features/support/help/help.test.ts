@@ -37,6 +37,15 @@ it('files one ticket, also when the answer to it was lost', async () => {
   expect([feedbackReceipts.take(receiptKey), feedbackReceipts.take(receiptKey)]).toEqual([{ ticketId }, null])
 })
 
+it('says on every page why a ticket whose answer was lost can not be changed', async () => {
+  const [{ submit }, other] = [openForm(), openForm()]
+  await phone.call('/dev/faults', { path: TICKETS, method: 'POST', does: 'drop-answer', times: 1 })
+  await submit()
+  expect([other.form.message, other.isLocked.value]).toEqual(['工单提交结果未知，请重试', true])
+  await submit()
+  expect([other.form.message, other.isLocked.value]).toEqual(['', false])
+})
+
 it('keeps a long story while its page is left, also over a sign-out, and shows it to nobody else', async () => {
   openForm()
   await flushPromises()

@@ -35,6 +35,9 @@ const feedbackSchema = v.object({
 type FeedbackWords = v.InferOutput<typeof feedbackSchema>
 const NO_WORDS: FeedbackWords = { categoryIndex: 0, description: '', contact: '', request: null }
 
+/** Why words that were taken up again, or sent from another page, can't be changed. */
+const messageFor = ({ request }: FeedbackWords): string => (request ? '工单提交结果未知，请重试' : '')
+
 /**
  * What somebody tells the support. From the first try on one and the same ticket is sent, until the server has taken or refused it.
  */
@@ -42,16 +45,14 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
   const words = keptField('feedback', feedbackSchema, NO_WORDS)
   const ownForm = () => ({
     screenshot: { ...NO_SCREENSHOT },
-    /** Why words that were taken up again can't be changed. */
-    message: words.value.request ? '工单提交结果未知，请重试' : '',
+    message: messageFor(words.value),
     isSubmitting: false,
     ticketId: '',
   })
   const form = reactive({ ...partsOf(words), ...ownForm() })
-  // They may be sent from another page.
   watch(
     () => form.request,
-    (request) => void (request || (form.message = '')),
+    () => void (form.isSubmitting || (form.message = messageFor(words.value))),
     { flush: 'sync' },
   )
   const visit = usePageVisit(() => Object.assign(form, ownForm()))
@@ -86,6 +87,7 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
     if (form.isSubmitting || form.ticketId) return
     form.message = form.request ? '' : check()
     if (form.message) return
+    form.isSubmitting = true
     form.request ??= {
       category: TICKET_CATEGORY_ORDER[form.categoryIndex] ?? 'creation',
       description: form.description,
@@ -96,7 +98,6 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
     const isSameOwner = visit.capture()
     const owner = readSessionOwner()
     const sending = words.beginSending()
-    form.isSubmitting = true
     const result = await submitTicket(form.request)
     if (owner !== readSessionOwner()) return
     form.isSubmitting = false
