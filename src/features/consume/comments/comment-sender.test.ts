@@ -134,6 +134,15 @@ it('takes the same words for new ones once the field was empty', async () => {
   expect(asked()).toEqual(['POST'])
 })
 
+it('still looks for the first words after others were refused in their place', async () => {
+  await send()
+  replies = { GET: mine(own()), POST: { error: 'invalid_body' } }
+  await send({ ...comment, body: '真好看' })
+  asked()
+  expect(await send()).toMatchObject({ ok: true, commentId: id })
+  expect(asked()).toEqual(['GET'])
+})
+
 it('sends it again when the server will never say what has arrived', async () => {
   await send()
   replies = { GET: { data: { items: [{}] } }, POST: { error: 'unauthorized' } }

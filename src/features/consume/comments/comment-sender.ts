@@ -77,7 +77,8 @@ export async function sendComment(draft: KeptField<unknown>, comment: NewComment
   const result = await postComment(comment)
   if (result.ok) return confirm({ ...result, rating: result.rating ?? comment.rating ?? null })
   if (!result.isUnheard) {
-    sending.noteTry(earlier)
+    // Other words may still be on their way from here.
+    sending.noteTry(last)
     return result
   }
   try {
