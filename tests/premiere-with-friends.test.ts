@@ -22,10 +22,9 @@ async function apply({ page, service }: OpenedApp): Promise<URL> {
   await page.locator('[aria-pressed]:enabled').first().tap()
   await service.fail({ method: 'POST', path: '/api/v1/premieres', does: 'drop-answer' })
   await tap(page, '申请首映礼')
-  await page.getByText('结果未知，可回查').waitFor()
-  await service.clearFaults()
-  await page.reload()
+  // It is looked up whether that has arrived.
   await tap(page, '发给好友')
+  await service.clearFaults()
   await seeInPassing(page, '链接已复制', () => tap(page, '复制链接'))
   return new URL(await page.evaluate(() => navigator.clipboard.readText()))
 }
