@@ -5,6 +5,7 @@ import { assertConsumerScope, captureConsumerScope, registerConsumerCancellation
 import { assertAiConsent } from '@/features/account/ai-consent/ai-consent'
 import { base64ToBytes } from '@/lib/bytes'
 import { isObjectRecord } from '@/lib/object-record'
+import { serverNowMs } from '@/platform/clock'
 import { writeLog } from '@/platform/log'
 import { openSocket } from '@/platform/socket'
 import { openVoiceStream, type VoiceStream } from './voice/stream/voice-stream'
@@ -23,8 +24,6 @@ export interface VoiceStreamIdentity {
 
 const PATH = '/api/v1/creation/voice-streams'
 const TIMEOUT_MS = 12_000
-/** The server tells whole seconds. */
-const HALF_A_SECOND_MS = 500
 
 /** Throws, before anything is sent, when the user hasn't agreed or isn't signed in. */
 export function createVoiceStream(identity: VoiceStreamIdentity, isActive: () => boolean): VoiceStream {
@@ -55,9 +54,8 @@ export function createVoiceStream(identity: VoiceStreamIdentity, isActive: () =>
     decode: base64ToBytes,
     async create() {
       const body = JSON.stringify({ sessionId, voiceMessageId, clientRequestId, chatId })
-      const askedAt = Date.now()
-      const { data, headers } = await request(PATH, { method: 'POST', body })
-      if (isActive()) noteClock(identity, headers.get('Date'), askedAt)
+      const { data } = await request(PATH, { method: 'POST', body })
+      if (isActive()) identity.displayClockOffsetMs = Math.round(serverNowMs() - Date.now())
       return isObjectRecord(data) && data.state === 'created'
     },
     connect(listener) {
@@ -85,11 +83,4 @@ export function createVoiceStream(identity: VoiceStreamIdentity, isActive: () =>
       stream.cancel()
     },
   }
-}
-
-function noteClock(identity: VoiceStreamIdentity, date: string | null, askedAt: number): void {
-  const answeredAt = Date.now()
-  const serverTime = Date.parse(date ?? '')
-  if (Number.isNaN(serverTime) || answeredAt < askedAt) return
-  identity.displayClockOffsetMs = serverTime + HALF_A_SECOND_MS - (askedAt + answeredAt) / 2
 }

@@ -1,3 +1,4 @@
+import { monotonicNowMs } from '@/platform/clock'
 import type { InputIntent } from '../api/chat-records'
 import { listedMessages, type ListedAttempt, type ListedMessage, type Medium } from '../ledger/listed-inputs'
 import {
@@ -84,7 +85,7 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
     let beforeSequence: number | undefined
     if (!fetchInputIntents) return null
     try {
-      while (Date.now() < endMs) {
+      while (monotonicNowMs() < endMs) {
         const page = await fetchInputIntents({ chatId, beforeSequence })
         if (!isCurrent()) return null
         intents.push(...page.items.filter((intent) => intent.chatId === chatId))
@@ -102,7 +103,7 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
 
   /** What all chats of the talk say. Null when one couldn't be read; the next restore looks again. */
   async function readListed(isCurrent: () => boolean, medium?: Medium): Promise<ListedMessage[] | null> {
-    const endMs = Date.now() + LONGEST_SEARCH_MS
+    const endMs = monotonicNowMs() + LONGEST_SEARCH_MS
     const lists = await Promise.all(core.talk().map((chatId) => readIntents(chatId, isCurrent, endMs)))
     return lists.includes(null)
       ? null

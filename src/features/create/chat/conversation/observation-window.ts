@@ -1,3 +1,4 @@
+import { ageMs, monotonicNowMs } from '@/platform/clock'
 import { standingOf } from '../ledger/standing'
 import type { PendingTurn } from '../records/pending-turns'
 
@@ -6,10 +7,9 @@ const MINUTE_MS = 60_000
 export const INTERACTIVE_WINDOW_MS = 5 * MINUTE_MS
 
 /** How much longer the page looks for the answer to a turn. */
-export function observationRemaining(turn: PendingTurn, deadline?: number, now = Date.now()): number {
-  if (deadline !== undefined) return Math.max(0, deadline - now)
-  const start = turn.backgroundGenerationStartedAt ?? turn.createdAt
-  return start > now ? 0 : Math.max(0, start + windowOf(turn) - now)
+export function observationRemaining(turn: PendingTurn, deadline?: number): number {
+  if (deadline !== undefined) return Math.max(0, deadline - monotonicNowMs())
+  return Math.max(0, windowOf(turn) - ageMs(turn.backgroundGenerationStartedAt ?? turn.createdAt))
 }
 
 function windowOf(turn: PendingTurn): number {

@@ -1,3 +1,4 @@
+import { monotonicNowMs } from '@/platform/clock'
 import type { MessageRequest, TurnResult } from '../api/chat-records'
 import type { MessageStep } from '../ledger/message-rows'
 import { standingOf } from '../ledger/standing'
@@ -79,7 +80,7 @@ export function createTurnObservation(core: ConversationCore, parts: ObservePart
     if (errand.inputToken !== state.inputToken && outcomes.keepIfUnsent(errand)) return Promise.resolve()
     if (turn.chatId === null) return Promise.resolve()
 
-    if (isInteractive) errand.observationDeadline = Date.now() + INTERACTIVE_WINDOW_MS
+    if (isInteractive) errand.observationDeadline = monotonicNowMs() + INTERACTIVE_WINDOW_MS
     const isConnected = errands.connect(errand)
     if (isInteractive) errands.take(errand, 'checking')
     else if (standingOf(turn) !== 'accepted' && errand.step !== 'lost') errands.take(errand, 'asking')

@@ -1,5 +1,6 @@
 import { onScopeDispose, shallowRef, watch } from 'vue'
 import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { monotonicNowMs } from '@/platform/clock'
 import { createUuid } from '@/platform/random'
 import { creationPath, postCreation, requestCreation } from '../api/creation-request'
 import { createInterviewRuns } from './interview-runs'
@@ -64,12 +65,12 @@ export function useM2Handoff(context: () => HandoffContext | null) {
 
   function schedule(): void {
     const isWaiting = isUnderWay()
-    timedOut.value = isWaiting && Date.now() > deadline
+    timedOut.value = isWaiting && monotonicNowMs() > deadline
     if (isWaiting) runs.later(() => void refresh(false), timedOut.value ? SLOW_POLL_MS : POLL_MS)
   }
 
   function resetDeadline(): void {
-    deadline = Date.now() + PATIENCE_MS
+    deadline = monotonicNowMs() + PATIENCE_MS
     timedOut.value = false
   }
 

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { decodeOrNull, lenientOrNull, numberOrZero, textOrEmpty, wholeNumber } from '@/lib/decode'
+import { monotonicNowMs } from '@/platform/clock'
 import { creationPath, requestCreation } from '../api/creation-request'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import type { MaterialCount } from '../messages/material-count'
@@ -127,7 +128,7 @@ interface CaptureHandlers {
 }
 
 interface CaptureTimes {
-  /** In epoch milliseconds. */
+  /** On the clock that only grows. */
   deadline?: number
   sliceMs?: number
   intervalMs?: number
@@ -146,8 +147,8 @@ export function createMaterialCapturePoller({ read, commit, finish }: CaptureHan
   function start(target: CaptureTarget, isActive: () => boolean, times: CaptureTimes = {}): void {
     stopRun()
     const { intervalMs, sliceMs = LONGEST_MS } = times
-    const deadline = times.deadline ?? Date.now() + LONGEST_MS
-    const sliceEnd = Math.min(deadline, Date.now() + sliceMs)
+    const deadline = times.deadline ?? monotonicNowMs() + LONGEST_MS
+    const sliceEnd = Math.min(deadline, monotonicNowMs() + sliceMs)
     const controller = new AbortController()
     let timer: ReturnType<typeof setTimeout> | undefined
     let attempts = 0
@@ -161,7 +162,7 @@ export function createMaterialCapturePoller({ read, commit, finish }: CaptureHan
       if (isAlive()) finish?.(target, outcome)
     }
     function schedule(delayMs: number): void {
-      const leftMs = sliceEnd - Date.now()
+      const leftMs = sliceEnd - monotonicNowMs()
       const isOver = delayMs >= leftMs
       timer = setTimeout(
         () => (isOver ? end(sliceEnd === deadline ? 'timeout' : 'deferred') : void ask()),

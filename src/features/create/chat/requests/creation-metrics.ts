@@ -1,5 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { pause } from '@/lib/pause'
+import { monotonicNowMs } from '@/platform/clock'
 
 export interface CreationEvent {
   kind: string
@@ -43,7 +44,7 @@ export function createCreationMetrics(send: (events: readonly CreationEvent[]) =
     if (!reading) return
     const { storyId, stage, since } = reading
     reading = undefined
-    const seconds = Math.round((Date.now() - since) / 1000)
+    const seconds = Math.round((monotonicNowMs() - since) / 1000)
     if (seconds >= 1) report({ kind: 'asset_read', storyId, stage, detail: { seconds } })
   }
 
@@ -55,7 +56,7 @@ export function createCreationMetrics(send: (events: readonly CreationEvent[]) =
     enterAssetRead(storyId: string, stage: string): void {
       if (!storyId || !stage) return
       stopAssetRead()
-      reading = { storyId, stage, since: Date.now() }
+      reading = { storyId, stage, since: monotonicNowMs() }
     },
   }
 }

@@ -1,5 +1,6 @@
 import { hashAccountKey } from '@/lib/account-key'
 import { isObjectRecord } from '@/lib/object-record'
+import { ageMs } from '@/platform/clock'
 import { storage } from '@/platform/storage'
 import type { DramaWorkDetail } from '../../works/work-lists'
 
@@ -103,7 +104,7 @@ export const showsPublication = ({ releaseMode, publishedReleaseId, workStatus }
 function isPublishLost(scope: PendingScope, canPublish: boolean): boolean {
   const stored = readStored(scope)
   const savedAtMs = isObjectRecord(stored) && typeof stored.savedAtMs === 'number' ? stored.savedAtMs : 0
-  return canPublish && Math.abs(Date.now() - savedAtMs) > PUBLISH_ON_ITS_WAY_MS
+  return canPublish && ageMs(savedAtMs) > PUBLISH_ON_ITS_WAY_MS
 }
 
 /**

@@ -1,4 +1,5 @@
 import { onScopeDispose, shallowRef, watch } from 'vue'
+import { monotonicNowMs } from '@/platform/clock'
 
 const START = 6
 const END = 90
@@ -17,9 +18,9 @@ export function useGenerationProgress(isVisible: () => boolean, state: () => str
       stop()
       progress.value = START
       if (!visible) return
-      const startedAt = Date.now()
+      const startedAt = monotonicNowMs()
       timer = setInterval(() => {
-        const share = Math.max(0, Math.min(1, (Date.now() - startedAt) / RISE_MS))
+        const share = Math.max(0, Math.min(1, (monotonicNowMs() - startedAt) / RISE_MS))
         if (state() === 'running') progress.value = Math.min(END, Math.round(START + (END - START) * share))
       }, TICK_MS)
     },

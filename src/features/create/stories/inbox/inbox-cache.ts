@@ -24,7 +24,7 @@ export interface ReadMark {
 export type InboxCache = ReturnType<typeof createInboxCache>
 
 /** What the phone remembers of an account's inbox. */
-export function createInboxCache(pageCache: PageCache, now: () => number) {
+export function createInboxCache(pageCache: PageCache) {
   const inOrder = createSerialQueue()
   const markKey = (accountId: string): string => `${hashAccountKey(accountId)}.ack`
   return {
@@ -44,7 +44,7 @@ export function createInboxCache(pageCache: PageCache, now: () => number) {
         DOMAIN,
         markKey(accountId),
         VERSION,
-        { acknowledgedCursor: cursor, acknowledgedFailures: failures, acknowledgedAt: now() },
+        { acknowledgedCursor: cursor, acknowledgedFailures: failures, acknowledgedAt: Date.now() },
         YEAR_MS,
       ),
   }

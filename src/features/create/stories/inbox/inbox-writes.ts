@@ -16,12 +16,11 @@ import type {
 interface WriteParts {
   api: Omit<StoryInboxApi, 'getInbox' | 'resumeCreationTask' | 'readCreationTask'>
   pageCache: PageCache
-  now(): number
   refresh: InboxReads['refresh']
 }
 
 /** What is done with finished stories. */
-export function createInboxWrites(inbox: InboxStateHolder, { api, pageCache, now, refresh }: WriteParts) {
+export function createInboxWrites(inbox: InboxStateHolder, { api, pageCache, refresh }: WriteParts) {
   /** By story and draft, so that a second try takes effect only if the first has not. */
   const confirmKeys = new Map<string, string>()
 
@@ -75,7 +74,7 @@ export function createInboxWrites(inbox: InboxStateHolder, { api, pageCache, now
     const { assetId, expectedDraftSequence } = order
     const draft = JSON.stringify([assetId, expectedDraftSequence])
     const idempotencyKey =
-      confirmKeys.get(draft) || order.idempotencyKey?.trim() || `story-confirm-${assetId}-${now().toString(36)}`
+      confirmKeys.get(draft) || order.idempotencyKey?.trim() || `story-confirm-${assetId}-${Date.now().toString(36)}`
     confirmKeys.set(draft, idempotencyKey)
     const confirmed = await api.confirm({ assetId, expectedDraftSequence, idempotencyKey })
     if (confirmed.ok || confirmed.kind !== 'unknown') return confirmed

@@ -16,7 +16,6 @@ export interface StoryInboxStoreOptions {
   pageCache?: PageCache
   /** Who is signed in. Without it the store follows the account state by itself. */
   session?(): InboxSession
-  now?(): number
   pollMs?: number
 }
 
@@ -25,10 +24,10 @@ export interface StoryInboxStoreOptions {
  * after a change of account changes nothing.
  */
 export function createStoryInboxStore(options: StoryInboxStoreOptions) {
-  const { api, pageCache = getPageCache(), session = readAccount, now = Date.now, pollMs = 5000 } = options
+  const { api, pageCache = getPageCache(), session = readAccount, pollMs = 5000 } = options
   const inbox = createInboxState(session)
   if (!options.session) getAccountState().subscribe(() => void inbox.syncSession())
-  const cache = createInboxCache(pageCache, now)
+  const cache = createInboxCache(pageCache)
   const reads = createInboxReads(inbox, api, cache)
   return {
     getState: inbox.getState,
@@ -39,7 +38,7 @@ export function createStoryInboxStore(options: StoryInboxStoreOptions) {
     },
     ...reads,
     ...createInboxTasks(inbox, { api, cache, refresh: reads.refresh }),
-    ...createInboxWrites(inbox, { api, pageCache, now, refresh: reads.refresh }),
+    ...createInboxWrites(inbox, { api, pageCache, refresh: reads.refresh }),
     ...createPolling(inbox, reads.refresh, pollMs),
   }
 }

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { decode, lenient, lenientOrNull, listOrEmpty, textIfGiven, textOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { serverNowMs } from '@/platform/clock'
 
 const NO_STRUCTURE = { opening: '', development: '', turn: '', resolution: '' }
 const structureSchema = v.object({
@@ -50,7 +51,11 @@ export interface StoryCardOutline {
 }
 
 /** The outline of one story; null when it has none. Of two cards the later one counts. Fails when that can't be read. */
-export function findStoryOutline(meta: StoryMeta, storyId: string, now = new Date()): StoryCardOutline | null {
+export function findStoryOutline(
+  meta: StoryMeta,
+  storyId: string,
+  now = new Date(serverNowMs()),
+): StoryCardOutline | null {
   const { activeStoryId, generationJobs, storyCards } = meta
   const found = storyCards.filter((one) => isObjectRecord(one) && one.storyId === storyId).at(-1)
   if (!found) return null

@@ -1,4 +1,5 @@
 import { onScopeDispose, shallowRef } from 'vue'
+import { monotonicNowMs } from '@/platform/clock'
 import {
   createMaterialCapturePoller,
   fetchMaterialSummary,
@@ -58,7 +59,7 @@ export function createMaterialWatches(targets: () => readonly CaptureTarget[], c
     const isCurrent = captureCurrent()
     const { target, isSlow } = watch
     watch.startedAs = lastStart += 1
-    watch.deadline ??= Date.now() + PATIENCE_MS
+    watch.deadline ??= monotonicNowMs() + PATIENCE_MS
     watch.poller = createMaterialCapturePoller({
       read: fetchMaterialSummary,
       commit,

@@ -90,7 +90,9 @@ function joinPass(own: ArchiveRun): Promise<void> {
 }
 
 async function goThrough(own: ArchiveRun): Promise<void> {
-  const isDue = ({ state, retryAt }: VoiceArchive): boolean => state !== 'failed' && retryAt <= Date.now()
+  // No break is so long: the clock has been set back.
+  const isTime = (leftMs: number): boolean => leftMs <= 0 || leftMs > LONGEST_BREAK_MS
+  const isDue = ({ state, retryAt }: VoiceArchive): boolean => state !== 'failed' && isTime(retryAt - Date.now())
   for (const archive of readVoiceArchives(own.owner).filter(isDue).slice(0, ARCHIVES_PER_PASS)) {
     if (!own.isActive()) return
     try {

@@ -36,7 +36,7 @@ async function keepRecording({ context, userId, entry }: VoiceRun): Promise<stri
   const filename = `${encodeURIComponent(userId)}-${encodeURIComponent(entry.voiceMessageId)}${extension}`
   const filePath = await context.persistRecording({ ...segmentOf(entry), filename }).catch(() => '')
   const isLatest = isCurrentVoiceAttempt(userId, entry.clientRequestId, currentAttemptId(entry))
-  if (filePath && isLatest) changeEntry(context, userId, entry, { filePath })
+  if (filePath && isLatest) changeEntry(userId, entry, { filePath })
   return filePath
 }
 
@@ -73,8 +73,7 @@ async function uploadSound(run: VoiceRun, filePath: string): Promise<BroughtSoun
 }
 
 function uploadOptionsOf(run: VoiceRun, filePath: string): VoiceUploadOptions {
-  const { context, entry, checkpoint } = run
-  const { now = Date.now } = context
+  const { entry, checkpoint } = run
   const isRetry = entry.retryAttemptId !== undefined
   const assertWanted = (): void => {
     if (!isWantedRun(run)) throw new Error(VOICE_INTERRUPTED)
@@ -82,7 +81,7 @@ function uploadOptionsOf(run: VoiceRun, filePath: string): VoiceUploadOptions {
   return {
     recordingId: entry.voiceMessageId,
     // A retry gets the whole time again, however old the recording is.
-    stoppedAt: isRetry ? now() : entry.recordedAt,
+    stoppedAt: isRetry ? Date.now() : entry.recordedAt,
     allowExpiredSessionReplacement: isRetry,
     previousSessionId: entry.uploadSessionId ?? null,
     onUploadSessionId(uploadSessionId) {

@@ -1,3 +1,4 @@
+import { ageMs } from '@/platform/clock'
 import { storage } from '@/platform/storage'
 import { createRequestRunner } from '../../requests/request-runner'
 import { UNCERTAIN_VOICE_CODES } from '../delivery/voice-delivery-state'
@@ -91,7 +92,7 @@ export function createPendingVoiceRecovery(options: PendingVoiceRecoveryOptions)
 
   function isObservedRecently(readKey: string): boolean {
     if (!observedSince.has(readKey)) noteObserved(readKey)
-    return Date.now() - (observedSince.get(readKey) ?? 0) < observationWindowMs
+    return ageMs(observedSince.get(readKey) ?? 0) < observationWindowMs
   }
 
   async function lookAgain(own: RecoveryScope): Promise<void> {

@@ -34,8 +34,8 @@ export async function deliverVoice(run: VoiceRun, mediaId?: string): Promise<Voi
   try {
     const inputTicket = await reserveVoiceInput(context, entry, currentAttemptId(entry))
     if (!isWantedRun(run)) return interruptRun(run)
-    const dispatched = { dispatchAttempted: true, dispatchedAt: (context.now ?? Date.now)(), inputTicket }
-    if (!changeEntry(context, userId, entry, dispatched)) return endUnstored(run)
+    const dispatched = { dispatchAttempted: true, dispatchedAt: Date.now(), inputTicket }
+    if (!changeEntry(userId, entry, dispatched)) return endUnstored(run)
     return await commandVoice(run, () => sendMessage(context, entry, inputTicket, mediaId))
   } catch (error) {
     return endFailedDelivery(run, error)
@@ -113,10 +113,10 @@ export function endFailedDelivery(run: VoiceRun, error: unknown): VoiceSendResul
 const isUndecided = (error: unknown, code: string): boolean =>
   isUncertainVoiceError(error) || code.startsWith('request_operation_')
 
-function endUndecided({ context, userId, entry, checkpoint }: VoiceRun, code: string): VoiceSendResult {
+function endUndecided({ userId, entry, checkpoint }: VoiceRun, code: string): VoiceSendResult {
   checkpoint.detach()
   const isWorkedOn = code === 'creation_voice_processing' || code === 'creation_voice_delivery_pending'
-  const noted = changeEntry(context, userId, entry, {
+  const noted = changeEntry(userId, entry, {
     deliveryProgress: isWorkedOn ? 'processing' : 'unknown',
     ...(code === 'creation_input_scope_changed' && { failureCode: code }),
   })

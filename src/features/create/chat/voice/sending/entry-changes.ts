@@ -24,11 +24,10 @@ export const NO_FAILURE = {
 } satisfies Change
 
 export const changeEntry = (
-  context: VoiceSendContext,
   userId: string,
   { clientRequestId }: Pick<VoiceOutboxEntry, 'clientRequestId'>,
   change: Change,
-): VoiceOutboxEntry | null => updateVoiceOutboxRecord(userId, clientRequestId, change, context.now?.())
+): VoiceOutboxEntry | null => updateVoiceOutboxRecord(userId, clientRequestId, change)
 
 /** Nobody needs the sound of a message that can only be recorded again. */
 export function reportProgress(context: VoiceSendContext, userId: string, entry: VoiceOutboxEntry): void {
@@ -43,7 +42,7 @@ export function moveEntry(
   entry: Pick<VoiceOutboxEntry, 'clientRequestId'>,
   change: Change,
 ): VoiceOutboxEntry | null {
-  const moved = changeEntry(context, userId, entry, change)
+  const moved = changeEntry(userId, entry, change)
   if (moved) reportProgress(context, userId, moved)
   return moved
 }
@@ -59,7 +58,7 @@ export function noteArrival(
   const { mediaId, transcript, waveform, waveformState, durationMs } = voiceMessage
   const userMessageEventId = voiceMessage.userMessageEventId ?? chat.userMessageEventId
   const { creationAnswerState, creationDeliveryState } = chat
-  const written = changeEntry(context, userId, entry, {
+  const written = changeEntry(userId, entry, {
     ...voiceRevisionPatch(entry, voiceMessage),
     ...NO_FAILURE,
     stage: 'awaiting-history',

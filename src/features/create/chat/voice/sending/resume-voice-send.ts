@@ -43,7 +43,7 @@ function notePending(
   status?: VoiceMessageStatus,
 ): VoiceSendResult {
   if (!status && isUnderWay(context, userId, entry)) return stillSending(entry)
-  const noted = changeEntry(context, userId, entry, {
+  const noted = changeEntry(userId, entry, {
     deliveryProgress: deliveryProgressOf(status),
     ...(status && { ...voiceRevisionPatch(entry, status), failureCode: undefined }),
     ...(status?.transcript && { transcript: status.transcript }),
@@ -54,7 +54,7 @@ function notePending(
 function noteMissing(context: VoiceSendContext, userId: string, entry: VoiceOutboxEntry): VoiceSendResult {
   if (isUnderWay(context, userId, entry)) return stillSending(entry)
   // Else nobody could ever send it again: only what has failed can be.
-  if (hasNeverArrived(context, entry)) moveToNotSent(context, userId, entry)
+  if (hasNeverArrived(entry)) moveToNotSent(context, userId, entry)
   else moveEntry(context, userId, entry, { deliveryProgress: 'unknown' })
   return stillSending(entry)
 }

@@ -46,7 +46,7 @@ async function retry(context: VoiceSendContext, { userId, entry }: VoiceEntryOrd
   if (!isInFront(context) || !isUntouchedEntry(context, userId, entry)) return stillSending(entry)
   const status = statusOf(verdict)
   const patch = status ? voiceRevisionPatch(entry, status) : {}
-  const latest = Object.keys(patch).length > 0 ? changeEntry(context, userId, entry, patch) : entry
+  const latest = Object.keys(patch).length > 0 ? changeEntry(userId, entry, patch) : entry
   if (!latest) return stillSending(entry)
   const order = { userId, entry: latest }
   switch (verdict.kind) {
@@ -55,7 +55,7 @@ async function retry(context: VoiceSendContext, { userId, entry }: VoiceEntryOrd
       return settleArrived(context, userId, latest, receipt)
     }
     case 'pending':
-      return waitForServer(context, order, verdict.status)
+      return waitForServer(order, verdict.status)
     case 'missing':
       return context.talk && context.talk.chatId !== entry.chatId
         ? sendAlong(context, context.talk, order)
@@ -82,15 +82,11 @@ function statusOf(verdict: VoiceStateVerdict): VoiceMessageStatus | undefined {
   return 'status' in verdict ? verdict.status : undefined
 }
 
-function waitForServer(
-  context: VoiceSendContext,
-  { userId, entry }: VoiceEntryOrder,
-  status?: VoiceMessageStatus,
-): VoiceSendResult {
+function waitForServer({ userId, entry }: VoiceEntryOrder, status?: VoiceMessageStatus): VoiceSendResult {
   // Without an answer, a message that has failed stays as it is, and nothing goes on by itself.
   if (!status && entry.stage === 'failed') return notSent('voice-message-failed', TRY_LATER, entry)
   const isUnderWay = status?.state === 'received'
-  changeEntry(context, userId, entry, {
+  changeEntry(userId, entry, {
     deliveryProgress: deliveryProgressOf(status),
     ...(status?.transcript && { transcript: status.transcript }),
     // Nobody looks after one that has failed.
@@ -100,16 +96,16 @@ function waitForServer(
 }
 
 /** Null when no new id could be made. */
-function newAttempt({ identity, historyAfterSeq, now = Date.now }: VoiceSendContext, entry: VoiceOutboxEntry) {
+function newAttempt({ identity, historyAfterSeq }: VoiceSendContext, entry: VoiceOutboxEntry) {
   const retryAttemptId = identity.newClientRequestId()
   if (retryAttemptId === entry.clientRequestId || retryAttemptId === currentAttemptId(entry)) return null
   // The bubble moves to where the user has tapped.
-  return { ...entry, retryAttemptId, displayTimestamp: now(), historyAfterSeq, attempts: entry.attempts + 1 }
+  return { ...entry, retryAttemptId, displayTimestamp: Date.now(), historyAfterSeq, attempts: entry.attempts + 1 }
 }
 
 /** The server has never heard of it. */
 async function sendAgain(context: VoiceSendContext, { userId, entry }: VoiceEntryOrder): Promise<VoiceSendResult> {
-  const attempt = hasNeverArrived(context, entry) ? newAttempt(context, entry) : null
+  const attempt = hasNeverArrived(entry) ? newAttempt(context, entry) : null
   return attempt ? sendAttempt(context, userId, attempt) : stillSending(entry)
 }
 
@@ -131,7 +127,7 @@ async function sendAlong(
   { chatId, takeBack }: NonNullable<VoiceSendContext['talk']>,
   { userId, entry }: VoiceEntryOrder,
 ): Promise<VoiceSendResult> {
-  const attempt = hasNeverArrived(context, entry) ? newAttempt(context, entry) : null
+  const attempt = hasNeverArrived(entry) ? newAttempt(context, entry) : null
   // From now on, another window that is about to send the entry finds an attempt that isn't its own, and stops.
   const claimed = attempt && { ...attempt, inputTicket: undefined }
   if (!claimed || !context.store.write(userId, claimed)) return stillSending(entry)
@@ -150,7 +146,7 @@ async function sendAlong(
 /** The server has the message, and couldn't deliver it. */
 async function deliverAgain(context: VoiceSendContext, order: VoiceEntryOrder): Promise<VoiceSendResult> {
   const { userId, entry } = order
-  const { delivery, store, now = Date.now } = context
+  const { delivery, store } = context
   const deliver = delivery.retryVoiceMessage?.bind(delivery)
   const refusal = notSent('voice-message-failed', TRY_LATER, entry)
   const attempt = newAttempt(context, entry)
@@ -165,7 +161,7 @@ async function deliverAgain(context: VoiceSendContext, order: VoiceEntryOrder): 
     ...NO_FAILURE,
     inputTicket,
     dispatchAttempted: true,
-    dispatchedAt: now(),
+    dispatchedAt: Date.now(),
     stage: 'delivering',
     deliveryProgress: 'processing',
     replyPresentation: undefined,

@@ -34,8 +34,8 @@ export function createVoiceCheckpoint(
 }
 
 function firstEntry(context: VoiceSendContext, { chatId, segment }: VoiceSendOrder): VoiceOutboxEntry {
-  const { identity, archive, historyAfterSeq, now = Date.now } = context
-  const { capture, filePath, filename, mimeType, durationMs, recordedAt = now() } = segment
+  const { identity, archive, historyAfterSeq } = context
+  const { capture, filePath, filename, mimeType, durationMs, recordedAt = Date.now() } = segment
   const { displayClockOffsetMs: offsetMs = NaN, waveform, uploadSessionId } = capture ?? {}
   const review = capture?.review ?? segment.review
   const creationDeliveryRef = capture?.creationDeliveryRef ?? segment.creationDeliveryRef
@@ -46,7 +46,7 @@ function firstEntry(context: VoiceSendContext, { chatId, segment }: VoiceSendOrd
     mimeType,
     durationMs,
     recordedAt,
-    updatedAt: now(),
+    updatedAt: Date.now(),
     clientRequestId: capture?.clientRequestId ?? identity.newClientRequestId(),
     voiceMessageId: capture?.voiceMessageId ?? identity.newVoiceMessageId(),
     stage: 'recorded',

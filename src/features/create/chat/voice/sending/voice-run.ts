@@ -1,3 +1,4 @@
+import { ageMs } from '@/platform/clock'
 import { createRequestRunner, type RequestRunner } from '../../requests/request-runner'
 import { currentAttemptId, isCurrentVoiceAttempt, voiceCommandKey } from '../delivery/voice-delivery-state'
 import type { VoiceOutboxEntry } from '../outbox/voice-outbox-entry'
@@ -60,9 +61,9 @@ export const isWantedRun = (run: VoiceRun): boolean => run.context.isForeground?
 export const COMMAND_TIMEOUT_MS = 125_000
 
 /** Asked when the server doesn't know a message: whether it would know it by now. */
-export const hasNeverArrived = (context: VoiceSendContext, entry: VoiceOutboxEntry): boolean => {
+export const hasNeverArrived = (entry: VoiceOutboxEntry): boolean => {
   const { dispatchAttempted, dispatchedAt = entry.recordedAt } = entry
-  return dispatchAttempted === false || (context.now ?? Date.now)() - dispatchedAt >= COMMAND_TIMEOUT_MS
+  return dispatchAttempted === false || ageMs(dispatchedAt) >= COMMAND_TIMEOUT_MS
 }
 
 /** What the server can't have stays here, and the user can send it later. */

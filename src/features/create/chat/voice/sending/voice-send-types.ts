@@ -71,7 +71,6 @@ export interface VoiceSendContext {
   talk?: { chatId: string; takeBack(voiceMessageId: string): Promise<boolean> }
   /** The last message that the chat showed when the sending began. */
   historyAfterSeq?: number
-  now?(): number
   onProgress?(stage: VoiceOutboxStage, entry: VoiceOutboxEntry): unknown
   onReceiptPersisted?(entry: VoiceOutboxEntry): unknown
   onDispatch?(command: { userId: string; chatId: string; clientRequestId: string }): unknown

@@ -1,5 +1,6 @@
 import { failureFacts } from '@/api/api-client-error'
 import { settleWithin } from '@/lib/settle-within'
+import { ageMs, monotonicNowMs } from '@/platform/clock'
 import { VOICE_INTERRUPTED } from '../delivery/guarded-voice-client'
 import { asRecord } from '../outbox/voice-readers'
 
@@ -22,7 +23,6 @@ interface RetryOptions {
   isActive(): boolean
   /** What is left of the time for the whole upload. */
   remainingMs(): number
-  now(): number
   sleep(durationMs: number): Promise<void>
   onRetry(): void
 }
@@ -37,7 +37,7 @@ export const RETRY_EXHAUSTED = 'recording_upload_retry_exhausted'
 
 /** Tries a step a few times, and never longer than its time allows. */
 export function createCheckpointedRetry(options: RetryOptions) {
-  const { checkpoint, isActive, now, sleep } = options
+  const { checkpoint, isActive, sleep } = options
   const { random = Math.random } = checkpoint
 
   function note(key: string, state?: RetryState): void {
@@ -46,8 +46,8 @@ export function createCheckpointedRetry(options: RetryOptions) {
   }
 
   return async function retry<T>(key: string, operate: RetriedOperation<T>): Promise<T> {
-    const { startedAt, attempts } = checkpoint.read()[key] ?? { attempts: 0, startedAt: now() }
-    const leftMs = (): number => Math.min(STEP_TIMEOUT_MS - (now() - startedAt), options.remainingMs())
+    const { startedAt, attempts } = checkpoint.read()[key] ?? { attempts: 0, startedAt: Date.now() }
+    const leftMs = (): number => Math.min(STEP_TIMEOUT_MS - ageMs(startedAt), options.remainingMs())
     const check = (): void => {
       if (!isActive()) throw new Error(VOICE_INTERRUPTED)
       if (leftMs() <= 0) throw new Error(RETRY_EXHAUSTED)
@@ -61,7 +61,7 @@ export function createCheckpointedRetry(options: RetryOptions) {
       }
       note(key, { attempts: attempt + 1, startedAt })
       try {
-        const result = await tryOnce(operate, attempt, Math.min(ATTEMPT_TIMEOUT_MS, leftMs()), now)
+        const result = await tryOnce(operate, attempt, Math.min(ATTEMPT_TIMEOUT_MS, leftMs()))
         note(key)
         return result
       } catch (error) {
@@ -75,10 +75,10 @@ export function createCheckpointedRetry(options: RetryOptions) {
   }
 }
 
-function tryOnce<T>(operate: RetriedOperation<T>, attempt: number, limitMs: number, now: () => number): Promise<T> {
-  const endsAt = now() + limitMs
+function tryOnce<T>(operate: RetriedOperation<T>, attempt: number, limitMs: number): Promise<T> {
+  const endsAt = monotonicNowMs() + limitMs
   const timeLeftMs = (): number => {
-    const leftMs = endsAt - now()
+    const leftMs = endsAt - monotonicNowMs()
     if (leftMs <= 0) throw new Error('timeout')
     return leftMs
   }

@@ -1,5 +1,6 @@
 import { failureFacts } from '@/api/api-client-error'
 import { pause } from '@/lib/pause'
+import { ageMs } from '@/platform/clock'
 import { VOICE_INTERRUPTED } from '../delivery/guarded-voice-client'
 import { createCheckpointedRetry, RETRY_EXHAUSTED, type RetryCheckpoint, type RetryState } from './checkpointed-retry'
 import { createRecordingParts, type RecordingPartsOptions } from './recording-parts'
@@ -24,7 +25,6 @@ export interface RecordingUploadOptions
   retry?: RetryCheckpoint
   isActive?(): boolean
   sleep?(durationMs: number): Promise<void>
-  now?(): number
   onMetrics?(metrics: UploadMetrics): void
   cancelSession?(): Promise<unknown>
 }
@@ -49,9 +49,9 @@ const fileBytesOf = ({ pcmBytes }: RecordingSnapshot): number => pcmBytes + HEAD
 
 /** Brings one recording to the server in parts. What is done once isn't done again, also after a restart. */
 export function createRecordingUploadSession(options: RecordingUploadOptions): RecordingUpload {
-  const { recordingId, now = Date.now, sleep = pause, isActive = () => true } = options
+  const { recordingId, sleep = pause, isActive = () => true } = options
   const checkpoint = options.retry ?? createMemoryCheckpoint()
-  const metrics = createUploadMetrics(now, options.onMetrics)
+  const metrics = createUploadMetrics(options.onMetrics)
   let latest: RecordingSnapshot | undefined
   let session: RecordingSession | undefined
   let failure: Error | undefined
@@ -71,9 +71,9 @@ export function createRecordingUploadSession(options: RecordingUploadOptions): R
   function remainingMs(): number {
     if (!isStopped()) return Infinity
     const states = checkpoint.read()
-    const startedAt = states[FINISH_WINDOW]?.startedAt ?? stoppedAt ?? now()
+    const startedAt = states[FINISH_WINDOW]?.startedAt ?? stoppedAt ?? Date.now()
     if (!states[FINISH_WINDOW]) checkpoint.write({ ...states, [FINISH_WINDOW]: { attempts: 0, startedAt } })
-    return FINISH_WITHIN_MS - (now() - startedAt)
+    return FINISH_WITHIN_MS - ageMs(startedAt)
   }
 
   function requestTimeMs(): number {
@@ -88,7 +88,6 @@ export function createRecordingUploadSession(options: RecordingUploadOptions): R
     checkpoint,
     isActive: isWanted,
     remainingMs,
-    now,
     sleep,
     onRetry: () => void (metrics.counts.retryAttempts += 1),
   })
@@ -164,7 +163,7 @@ export function createRecordingUploadSession(options: RecordingUploadOptions): R
   function noteStop(): void {
     const partBytes = session?.declaration?.partSizeBytes ?? PART_BYTES_UNTIL_KNOWN
     metrics.noteStop(stoppedAt === undefined ? parts.list().length * partBytes : null)
-    stoppedAt ??= now()
+    stoppedAt ??= Date.now()
   }
 
   return {

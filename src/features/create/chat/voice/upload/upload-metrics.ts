@@ -1,3 +1,4 @@
+import { monotonicNowMs } from '@/platform/clock'
 import { randomBase36 } from '@/platform/random'
 
 export type UploadStage = 'first-part' | 'stopped' | 'ready' | 'failed' | 'unsupported' | 'cancelled'
@@ -20,8 +21,8 @@ export interface UploadMetrics {
 
 const TERMINAL: readonly UploadStage[] = ['ready', 'failed', 'unsupported', 'cancelled']
 
-export function createUploadMetrics(now: () => number, onMetrics?: (metrics: UploadMetrics) => void) {
-  const startedAt = now()
+export function createUploadMetrics(onMetrics?: (metrics: UploadMetrics) => void) {
+  const startedAt = monotonicNowMs()
   const counts = {
     putAttempts: 0,
     attemptedPutBytes: 0,
@@ -35,9 +36,9 @@ export function createUploadMetrics(now: () => number, onMetrics?: (metrics: Upl
     confirmedBytesAtStop: null,
     originalBytes: null,
   }
-  const uploadRunId = `${startedAt}-${randomBase36(6)}`
+  const uploadRunId = `${Date.now()}-${randomBase36(6)}`
   let isOver = false
-  const elapsedMs = (): number => now() - startedAt
+  const elapsedMs = (): number => monotonicNowMs() - startedAt
 
   function report(stage: UploadStage): void {
     if (isOver) return

@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { decode } from '@/lib/decode'
 import { pause } from '@/lib/pause'
 import { settleWithin } from '@/lib/settle-within'
+import { monotonicNowMs } from '@/platform/clock'
 import { readNetworkType } from '@/platform/network'
 import { storage } from '@/platform/storage'
 import { VOICE_INTERRUPTED } from '../delivery/guarded-voice-client'
@@ -38,11 +39,11 @@ export function createUploadRetryCheckpoint(
       orNotPersisted(() => storage.set(key, states))
     },
     async waitUntilOnline(limitMs) {
-      const endsAt = Date.now() + limitMs
-      while (Date.now() < endsAt) {
+      const endsAt = monotonicNowMs() + limitMs
+      while (monotonicNowMs() < endsAt) {
         if (!isActive()) throw new Error(VOICE_INTERRUPTED)
         if ((await readNetworkSoon()) !== 'none') return
-        await pause(Math.min(LOOK_AGAIN_AFTER_MS, endsAt - Date.now()))
+        await pause(Math.min(LOOK_AGAIN_AFTER_MS, endsAt - monotonicNowMs()))
       }
       throw new Error(RETRY_EXHAUSTED)
     },

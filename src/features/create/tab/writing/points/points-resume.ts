@@ -1,6 +1,7 @@
 import { onScopeDispose, watch } from 'vue'
 import { isRefusal } from '@/api/api-client-error'
 import { subscribePointsArrived } from '@/features/wallet/points-arrived'
+import { monotonicNowMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { steadyStorage } from '@/platform/steady-storage'
 import {
@@ -78,7 +79,7 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
   function isDue({ key, record }: StoredContinuation): boolean {
     const last = trials.get(key)
     const isOpen = record.kind !== 'writing' || Boolean(yes?.mayRepeat())
-    return isOpen && (last?.occasion !== shortage.occasion() || Date.now() >= last.againAtMs)
+    return isOpen && (last?.occasion !== shortage.occasion() || monotonicNowMs() >= last.againAtMs)
   }
 
   /** What somebody has just bought points for, or else what waits in this talk. Halted work belongs to "my stories". */
@@ -156,7 +157,7 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
     const last = trials.get(key)
     const lostCalls = end === 'unheard' ? (last?.occasion === occasion ? last.lostCalls : 0) + 1 : 0
     const pauseMs = PAUSES_MS[lostCalls - 1] ?? Infinity
-    trials.set(key, { occasion, lostCalls, againAtMs: Date.now() + pauseMs })
+    trials.set(key, { occasion, lostCalls, againAtMs: monotonicNowMs() + pauseMs })
     if (pauseMs === Infinity) return
     const timer = setTimeout(() => {
       timers.delete(timer)
