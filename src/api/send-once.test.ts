@@ -105,11 +105,16 @@ it('leaves a lost first try open, although the server has not heard of it yet', 
   expect(await sendOnce(order)).toMatchObject({ kind: 'open' })
 })
 
+it.each([401, 429])('sends again later what is refused only for now, after a lost try: %i', async (status) => {
+  const order = { key: 'noted-long-ago', send: () => Promise.reject(fail(status)), ask: async () => null }
+  expect(await sendOnce(order)).toMatchObject({ kind: 'open' })
+})
+
 it('ends one that is refused for good, and that the server has never heard of', async () => {
   const order = {
     key: 'noted-long-ago',
     send: () => Promise.reject(fail(403)),
     ask: async () => Promise.reject(fail(404)),
   }
-  expect(await sendOnce(order)).toMatchObject({ kind: 'refused', error: { status: 403 } })
+  expect(await sendOnce(order)).toMatchObject({ kind: 'refused', isUnheardOf: true })
 })

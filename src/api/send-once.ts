@@ -4,8 +4,11 @@ import { failureFacts, isOutcomeUnknown, isStillAtIt } from './api-client-error'
 /** What has become of a wish, however often it was sent. */
 export type Outcome<T> =
   | { kind: 'done'; data: T }
-  /** Nothing has happened, and nothing will: note and key can go. */
-  | { kind: 'refused'; error: unknown }
+  /**
+   * Nothing has happened, and nothing will: note and key can go. `isUnheardOf`: an earlier try got no answer, and the server has
+   * never heard of it. It may still be on its way, so the next try for the same should keep the key.
+   */
+  | { kind: 'refused'; error: unknown; isUnheardOf?: boolean }
   /** It may have happened. Keep both; ask later, or send the very same again. */
   | { kind: 'open'; error?: unknown }
 
@@ -43,8 +46,9 @@ export async function sendOnce<T>(order: { key: string; send: () => Promise<T>; 
     if (isRefused && isFirst && status !== 409 && status !== 429) return { kind: 'refused', error }
     const found = ask && (await lookUp(ask))
     if (found) return found
-    // Who may not send it now may have done so before. Without a status, the server has said nothing.
-    const isDoubtful = !isFirst && (status === 0 || (!ask && [401, 403, 429].includes(status)))
-    return { kind: isRefused && !isDoubtful ? 'refused' : 'open', error }
+    // Who may not send it now may have done so before, and may again soon. Without a status, the server has said nothing.
+    const isDoubtful = !isFirst && ([0, 401, 429].includes(status) || (!ask && status === 403))
+    if (!isRefused || isDoubtful) return { kind: 'open', error }
+    return { kind: 'refused', error, isUnheardOf: !isFirst && ask !== undefined }
   }
 }

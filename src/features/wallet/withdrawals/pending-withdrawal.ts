@@ -38,7 +38,10 @@ const update = <Result>(
     (stored) => change(readStored(stored, owner)),
   )
 
-const WISH = ['requestId', 'fundsScope', 'amountCents', 'method'] as const
+const WISH = ['ownerId', 'serviceScope', 'fundsScope', 'amountCents', 'method'] as const
+type Wish = Pick<PendingWithdrawal, (typeof WISH)[number]>
+/** The same money for the same person. */
+export const isSameWish = (one: Wish, other: Wish): boolean => WISH.every((name) => one[name] === other[name])
 
 /** One request for each person and service. */
 export const pendingWithdrawalJournal = {
@@ -46,7 +49,8 @@ export const pendingWithdrawalJournal = {
   /** Refuses a second request while the first one is open. */
   write: (record: PendingWithdrawal): Promise<void> =>
     update(record, (stored) => {
-      if (stored && WISH.some((name) => stored[name] !== record[name])) throw new Error('another withdrawal is open')
+      const isOther = stored && (stored.requestId !== record.requestId || !isSameWish(stored, record))
+      if (isOther) throw new Error('another withdrawal is open')
       return { value: record, result: undefined }
     }),
   clear: (record: PendingWithdrawal): Promise<void> =>

@@ -11,7 +11,8 @@ export const WITHDRAWAL_PENDING_MESSAGE = '申请结果待核验，请查询原�
 /** `pending` is what was sent. Call `forgetWithdrawal` once a page has told how it ended. */
 export type WithdrawalOutcome =
   | { kind: 'confirmed'; record: WithdrawalRecord; pending: PendingWithdrawal }
-  | { kind: 'failed'; message: string; pending?: PendingWithdrawal }
+  /** `mayArrive`: an earlier try may still be on its way to the server. */
+  | { kind: 'failed'; message: string; pending?: PendingWithdrawal; mayArrive?: boolean }
   /** It may have worked, so nothing else can be asked for. */
   | { kind: 'unknown'; message: string }
 
@@ -32,7 +33,7 @@ function outcomeOf(outcome: Outcome<WithdrawalRecord> | null, pending: PendingWi
   if (outcome?.kind === 'done') return { kind: 'confirmed', record: outcome.data, pending }
   if (outcome?.kind !== 'refused') return unknown()
   const reason = REJECTIONS.get(failureFacts(outcome.error).serverCode)
-  return { ...failed(reason ?? '本次提现申请未被受理，请核对后重新申请'), pending }
+  return { ...failed(reason ?? '本次提现申请未被受理，请核对后重新申请'), pending, mayArrive: outcome.isUnheardOf }
 }
 
 /** Null when the answer is about another request. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import { storage } from '@/platform/storage'
@@ -67,6 +68,32 @@ it('believes no refusal of a request that the server has taken on before', async
   await phone.fail({ ...POST, ...UNHEARD_OF, status: 403 })
   expect(await resolvePendingWithdrawal(true)).toMatchObject({ kind: 'confirmed' })
 })
+
+it.each([403, 409, 429])(
+  'pays out once when the first try arrives after the second was refused: %i',
+  async (status) => {
+    // Lost on its way back and forth, it reaches the server only later.
+    const client = getConsumerApiClient()
+    const request = client.request.bind(client)
+    const late: Parameters<typeof request>[] = []
+    const way = vi.spyOn(client, 'request').mockImplementation(async (...call) => {
+      if (call[1]?.method !== 'POST') return request(...call)
+      late.push(call)
+      throw new ApiClientError('timeout', 'lost')
+    })
+    expect(await submitWithdrawal(500, 'wechat')).toMatchObject({ kind: 'unknown' })
+    way.mockRestore()
+    await phone.fail({ ...POST, does: 'refuse', status, times: 1 })
+    const refused = await resolvePendingWithdrawal(true)
+    if (refused?.kind === 'failed' && refused.pending) await forgetWithdrawal(refused.pending)
+    for (const call of late) await request(...call)
+
+    // Whoever was told "refused" asks anew. Whoever was told "open" has it sent again.
+    const end =
+      refused?.kind === 'failed' ? await submitWithdrawal(500, 'wechat') : await resolvePendingWithdrawal(true)
+    expect([end?.kind, await readTaken()]).toEqual(['confirmed', [500]])
+  },
+)
 
 it('ends a request that was rejected later, for any reason', async () => {
   await phone.fail({ ...POST, does: 'drop-answer', times: 1 })

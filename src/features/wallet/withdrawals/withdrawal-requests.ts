@@ -1,7 +1,7 @@
 import { newKey } from '@/api/send-once'
 import { createSerialQueue } from '@/api/serial-queue'
 import { randomBase36 } from '@/platform/random'
-import { LEAST_WITHDRAWAL, pendingWithdrawalJournal, type PendingWithdrawal } from './pending-withdrawal'
+import { isSameWish, LEAST_WITHDRAWAL, pendingWithdrawalJournal, type PendingWithdrawal } from './pending-withdrawal'
 import { readRequestFunds } from './withdrawal-calls'
 import { captureWithdrawalIdentity, type WithdrawalIdentity } from './withdrawal-identity'
 import { checkWithdrawalRequest, failed, postWithdrawal, unknown, type WithdrawalOutcome } from './withdrawal-outcome'
@@ -31,6 +31,16 @@ export async function forgetShownWithdrawal({ withdrawalId }: WithdrawalRecord):
   if (pending) await forgetWithdrawal(pending)
 }
 
+/** Refused, though an earlier try may still be on its way. */
+let late: PendingWithdrawal | null = null
+
+/** Asked for once more, the same money goes under the same key, so that it is paid out once. That key may be refused for good. */
+function takeLateKey(wish: Omit<PendingWithdrawal, 'requestId'>): string | undefined {
+  const earlier = late
+  late = null
+  return earlier && isSameWish(earlier, wish) ? earlier.requestId : undefined
+}
+
 type Queue = ReturnType<typeof createSerialQueue>
 const queues = new Map<string, Queue>()
 
@@ -51,8 +61,9 @@ async function sendNew(
   if (await pendingWithdrawalJournal.read(identity)) return unknown()
   const fundsScope = await readRequestFunds()
   if (!fundsScope || !identity.current()) return failed('暂时无法确认申请能力，请重新读取后再试')
-  const requestId = newKey(`wd-${Date.now().toString(36)}-${randomBase36(11)}-${randomBase36(11)}`)
-  const pending = { version: 1, ownerId, serviceScope, requestId, fundsScope, amountCents, method } as const
+  const wish = { version: 1, ownerId, serviceScope, fundsScope, amountCents, method } as const
+  const newId = () => newKey(`wd-${Date.now().toString(36)}-${randomBase36(11)}-${randomBase36(11)}`)
+  const pending = { ...wish, requestId: takeLateKey(wish) ?? newId() }
   await pendingWithdrawalJournal.write(pending)
   if (identity.current()) return postWithdrawal(identity, pending)
   await pendingWithdrawalJournal.clear(pending)
@@ -75,7 +86,10 @@ async function resolve(identity: WithdrawalIdentity, retry: boolean): Promise<Wi
   // Somebody else's word can't ask for it.
   if (!identity.current()) return unknown()
   const outcome = await checkWithdrawalRequest(identity, pending)
-  return outcome.kind === 'unknown' && retry && identity.current() ? postWithdrawal(identity, pending) : outcome
+  if (outcome.kind !== 'unknown' || !retry || !identity.current()) return outcome
+  const answer = await postWithdrawal(identity, pending)
+  if (answer.kind === 'failed' && answer.mayArrive) late = pending
+  return answer
 }
 
 /**
