@@ -1,3 +1,4 @@
+import { mount } from '@vue/test-utils'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { openBuyerPhone } from '../../tests/support/buyer-phone'
 import { addEntry, changeFirst, renewServer } from '../../tests/support/newer-server'
@@ -8,7 +9,9 @@ import { decodeFeedEnvelope } from './consume/content/feed-envelope'
 import { fetchPlaybackDescriptor } from './consume/content/fetch-playback-descriptor'
 import { legalDocumentDigest } from './legal/legal-digest'
 import { createLegalDocumentStore } from './legal/legal-document-store'
+import LegalConsentScreen from './legal/LegalConsentScreen.vue'
 import { isOnWebOnly } from './legal/open-legal-page'
+import SettingsAboutScreen from './settings/about/SettingsAboutScreen.vue'
 import { useLegalConsent } from './legal/use-legal-consent'
 import { submitWithdrawal } from './wallet/withdrawals/withdrawal-requests'
 import { fetchConversations, fetchMessages } from './social/inbox/inbox-api'
@@ -172,6 +175,11 @@ it('lets people agree to texts that only newer versions can show', async () => {
   kind.value = 'user_agreement'
   await load()
   expect([isReady.value, isOnWebOnly(documentState.value)]).toEqual([true, true])
+  const shown = { documentState: documentState.value, kind: kind.value, isReady: true }
+  const consent = mount(LegalConsentScreen, { props: { ...shown, isRecording: false, isDeclining: false } })
+  expect(consent.text()).toContain('请在网页中阅读用户协议')
+  const about = { versionLabel: '', userAgreementState: documentState.value, checkUpdateStatus: 'idle' } as const
+  expect(mount(SettingsAboutScreen, { props: about }).text()).not.toContain('暂不可用')
 })
 
 it('shows in its place what people have said and received of a new kind', async () => {

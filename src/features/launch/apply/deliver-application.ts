@@ -5,6 +5,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { decode, filledTrimmed, positiveInteger } from '@/lib/decode'
 import type { CeremonySubmission } from './ceremony-submission'
+import type { PremiereState } from '../wire-rules'
 import { newPremiereKey, type DraftLine } from './draft-line'
 import { isOutcomeOpen, type CeremonyDraft, type DraftEvent } from './draft-rules'
 import { fetchMyPremieres, type MyPremiereItem } from './my-premieres'
@@ -70,8 +71,16 @@ function eventOf(result: UnconfirmedApplication): DraftEvent {
   return { type: result.kind === 'unknown' ? 'unanswered' : 'refused' }
 }
 
-/** There is a premiere, whatever happens to it first. */
-const answerSchema = v.object({ premiereId: filledTrimmed, state: filledTrimmed, revision: positiveInteger })
+/** What has only been asked for may be in a new state first, but neither begun nor over. */
+const BEGUN: readonly string[] = ['live', 'ended', 'cancelled'] satisfies PremiereState[]
+const answerSchema = v.object({
+  premiereId: filledTrimmed,
+  state: v.pipe(
+    filledTrimmed,
+    v.check((state) => !BEGUN.includes(state)),
+  ),
+  revision: positiveInteger,
+})
 
 async function send(draft: CeremonyDraft): Promise<AcceptedApplication> {
   const { dramaId, selectedSlotId: slotId, idempotencyKey, price } = draft

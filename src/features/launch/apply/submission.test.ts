@@ -108,6 +108,8 @@ it.each([
   [{ [POST]: refusal(503, 'busy') }, 'unknown', UNKNOWN, 'unknown'],
   [{ [POST]: refusal(409, 'idempotency_key_in_use') }, 'unknown', UNKNOWN, 'unknown'],
   [{ [POST]: { ...accepted, premiereId: null } }, 'unknown', UNKNOWN, 'unknown'],
+  [{ [POST]: { ...accepted, state: 'live' } }, 'unknown', UNKNOWN, 'unknown'],
+  [{ [POST]: { ...accepted, state: 'cancelled' } }, 'unknown', UNKNOWN, 'unknown'],
   [{ [POST]: refusal(409, 'claim_conflict') }, 'slot_full', '档期并发占档失败，请选择其他档期', 'editing'],
   [{ [POST]: refusal(422, 'text_rejected', '文案未通过审核') }, 'failed', '文案未通过审核', 'editing'],
   [{ [POST]: refusal(401, 'unauthorized', 'sign in') }, 'failed', '网络异常，请稍后重试', 'editing'],
