@@ -1,8 +1,9 @@
+import { endOnArrival } from '@/platform/arrival'
 import { serverNowMs } from '@/platform/clock'
 import { getConsumerApiClient, getConsumerSession } from './consumer-auth'
 
-/** The token that came last. */
-let newest: string | undefined
+/** The token that came last, and until when it is taken for good. */
+let newest: { token?: string; endsAt: string } | undefined
 
 /**
  * Before a call that takes long, or that can't simply be sent again. A token that has just come isn't over, though it may look
@@ -10,8 +11,9 @@ let newest: string | undefined
  */
 export async function renewEndingToken(leastMs = 0): Promise<void> {
   const session = getConsumerSession()
-  const leftMs = Date.parse(session.getAccessExpiresAt() ?? '') - serverNowMs()
-  if (!(leftMs <= leastMs) || session.getAccessToken() === newest) return
+  const readEnd = (): string => session.getAccessExpiresAt() ?? ''
+  const endsAt = session.getAccessToken() === newest?.token ? newest?.endsAt : readEnd()
+  if (!(Date.parse(endsAt ?? '') - serverNowMs() <= leastMs)) return
   await getConsumerApiClient().refreshSession()
-  newest = session.getAccessToken()
+  newest = { token: session.getAccessToken(), endsAt: endOnArrival(readEnd()) }
 }

@@ -50,9 +50,9 @@ export async function sendRequest(
     const isOk = reply.status >= 200 && reply.status < 300
     const isPicture = responseMode === 'image' && isOk && contentTypeOf(reply) === 'image/jpeg'
     const body = isPicture ? reply.bytes : parseJson(new TextDecoder().decode(reply.bytes))
-    // Not every browser may read the header that tells the time.
-    const { serverNow } = Object(envelopeData(body)) as { serverNow?: string }
-    noteServerTime(Date.parse(serverNow ?? ''), sentAtMs)
+    // Not every browser may read the header that tells the time, and it tells only the second.
+    const { serverNow = '', serverTimeMs } = Object(envelopeData(body)) as { serverNow?: string; serverTimeMs?: number }
+    noteServerTime(serverTimeMs ?? Date.parse(serverNow), sentAtMs)
     return { status: reply.status, isOk, headers: reply.headers, body }
   } catch (error) {
     if (error instanceof ApiClientError) throw error

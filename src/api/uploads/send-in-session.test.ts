@@ -6,6 +6,7 @@ import { uploadInSession } from './send-in-session'
 afterEach(() => {
   getConsumerSession().clearSession()
   delete window.tavloShell
+  vi.useRealTimers()
 })
 
 it.each([
@@ -25,4 +26,30 @@ it.each([
   getConsumerSession().setSession({ accessToken: 'old', refreshToken: 'r1', accessExpiresAt })
   const answer = await uploadInSession({ path: '/api/v1/cover', filePath: 'blob:picture', name: 'file' })
   expect([answer.status, uploads]).toEqual([200, tokens])
+})
+
+it.each([
+  ['once, where it looks over already when it comes', -60, ['t1', 't1']],
+  ['again, once it has ended as well', 10, ['t1', 't2']],
+])('renews a token %s', async (_name, lifeMinutes, tokens) => {
+  const MINUTE_MS = 60_000
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  poseSecureStore({ canStore: true })
+  let renewals = 0
+  const uploads: unknown[] = []
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit = {}) => {
+    if (address.startsWith('blob:')) return new Response('a picture')
+    const { pathname } = new URL(address)
+    if (pathname === '/api/v1/cover') uploads.push(new Headers(init.headers).get('Authorization')?.slice('Bearer '.length))
+    if (pathname !== '/api/v1/auth/refresh') return Response.json({ data: {} })
+    renewals += 1
+    const accessExpiresAt = new Date(Date.now() + lifeMinutes * MINUTE_MS).toISOString()
+    return Response.json({ data: { accessToken: `t${renewals}`, refreshToken: `r${renewals}`, accessExpiresAt } })
+  })
+  getConsumerSession().setSession({ accessToken: 'old', refreshToken: 'r0', accessExpiresAt: '2020-01-01T00:00:00Z' })
+  const upload = () => uploadInSession({ path: '/api/v1/cover', filePath: 'blob:picture', name: 'file' })
+  await upload()
+  vi.advanceTimersByTime(lifeMinutes < 0 ? MINUTE_MS : 20 * MINUTE_MS)
+  await upload()
+  expect(uploads).toEqual(tokens)
 })

@@ -18,8 +18,6 @@ export interface MinorModeState {
   revision: number
   /** Work that was started under an older epoch is dropped. */
   epoch: number
-  /** When the status was applied, by the server's clock and by the phone's own that nobody can set. */
-  clockAnchor: { serverMs: number; monotonicMs: number }
   /** Viewing that the server hasn't counted yet, oldest first. Replace the list, never change it in place. */
   pendingSpans: readonly MinorViewingSpan[]
   /** Viewing of this round that the server refuses to count. It is taken off the round all the same. */
@@ -38,7 +36,6 @@ export function createMinorModeState() {
     areRestoredSpansPending: false,
     revision: 0,
     epoch: 0,
-    clockAnchor: { serverMs: 0, monotonicMs: 0 },
     pendingSpans: [],
     refusedMs: 0,
     retryNotBeforeMs: -Infinity,

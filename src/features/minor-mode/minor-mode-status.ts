@@ -2,7 +2,6 @@ import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { decode } from '@/lib/decode'
-import { monotonicNowMs } from '@/platform/clock'
 import { readMinorModeSubject, writeMinorModeSubject } from './marker'
 import { minorModeReplySchema, type MinorModeReply, type MinorViewingSpan } from './minor-mode-decode'
 import { minorMode, minorModeEnabled, readMinorModeMarker } from './minor-mode-state'
@@ -27,7 +26,6 @@ export function applyMinorModeStatus(reply: MinorModeReply, subject: string, isF
   const leftMs = Math.max(0, reply.remainingMs - state.refusedMs)
   const remainingMs = isSameViewing ? Math.min(held.remainingMs, leftMs) : leftMs
   state.status = { ...reply, remainingMs, playableMs: Math.max(0, remainingMs - totalLength(state.pendingSpans)) }
-  state.clockAnchor = { serverMs: reply.serverTimeMs, monotonicMs: monotonicNowMs() }
   if (!state.pendingSpans.length) {
     state.areRestoredSpansPending = false
     state.hasFailed = false

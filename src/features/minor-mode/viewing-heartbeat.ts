@@ -1,6 +1,6 @@
 import { onScopeDispose } from 'vue'
 import { isAppVisible, onAppVisibility } from '@/platform/app-visibility'
-import { monotonicNowMs } from '@/platform/clock'
+import { monotonicNowMs, serverNowMs } from '@/platform/clock'
 import { minorMode, minorModeBlock, minorModeEnabled } from './minor-mode-state'
 import { refreshMinorModeStatus } from './minor-mode-status'
 import { addViewingSpan, flushMinorViewing, MAX_SPAN_MS } from './viewing-report'
@@ -109,10 +109,6 @@ export function startMinorModeHeartbeat(shouldPoll: () => boolean = () => true) 
       void flushMinorViewing()
     },
   }
-}
-
-function serverNowMs(): number {
-  return state.clockAnchor.serverMs + monotonicNowMs() - state.clockAnchor.monotonicMs
 }
 
 /** A jump is no viewing, and neither is a picture that stands still. */
