@@ -3,7 +3,6 @@ import { INVITE_RECEIPT_LINK_PREFIX, parseInviteReceipt } from '@/features/refer
 import { beginReferralHandoff, waitReferralHandoffs } from '@/features/referral/referral-handoffs'
 import { referralScopeOf } from '@/features/referral/referral-scope'
 import { parseDeepLink } from '@/lib/routes/deep-link'
-import { serverNowMs } from '@/platform/clock'
 import { neighbours } from './neighbours'
 
 type ReferralModule = typeof import('@/features/referral/referral-services')
@@ -21,9 +20,9 @@ async function ask<T>(use: (services: ReferralModule) => T): Promise<Awaited<T> 
 export function connectReferrals(): void {
   neighbours.referrals = {
     receiptLinkPrefix: INVITE_RECEIPT_LINK_PREFIX,
-    parseInviteReceipt,
-    async acceptReceipt(link, now) {
-      const receipt = parseInviteReceipt(link, now)
+    parseInviteReceipt: (link) => parseInviteReceipt(link),
+    async acceptReceipt(link) {
+      const receipt = parseInviteReceipt(link)
       return receipt !== undefined && (await ask((services) => services.acceptInviteReceipt(receipt))) === true
     },
     async reportClick(...click) {
@@ -49,9 +48,8 @@ export function connectReferrals(): void {
 }
 
 function carriesInvitation(link: string): boolean {
-  const now = serverNowMs()
-  const receipt = parseInviteReceipt(link, now)
+  const receipt = parseInviteReceipt(link)
   if (receipt) return receipt.environment === referralScopeOf()
-  const parsed = /^https:/i.test(link) ? parseDeepLink(link, { source: 'https-link', now }) : undefined
+  const parsed = /^https:/i.test(link) ? parseDeepLink(link, { source: 'https-link', now: Date.now() }) : undefined
   return parsed?.ok === true && parsed.intent.params.inv !== undefined
 }

@@ -17,9 +17,9 @@ export interface Neighbours {
 
 export interface ReferralServices {
   receiptLinkPrefix: string
-  parseInviteReceipt(link: string, now: number): { environment: string; receipt: object } | undefined
+  parseInviteReceipt(link: string): { environment: string; receipt: object } | undefined
   /** True when the receipt now counts for the next sign-in. */
-  acceptReceipt(link: string, now: number): Promise<boolean>
+  acceptReceipt(link: string): Promise<boolean>
   /** Gives the receipt, or nothing when the click could not be counted. */
   reportClick(
     code: string,

@@ -33,7 +33,7 @@ export function parseInviteReceipt(link: string, now = serverNowMs()): InviteRec
   const receipt = {
     token,
     expiresAt: new Date(expiresAtMs).toISOString(),
-    ...(clickedAt && { clickedAt: Math.min(clickedAt, now) }),
+    ...(clickedAt && { clickedAt: Math.min(clickedAt, Date.now()) }),
   }
   return isValidReceipt(receipt, now) ? { environment: environment as EnvironmentName, receipt } : undefined
 }

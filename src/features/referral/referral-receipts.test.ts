@@ -1,4 +1,5 @@
-import { beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { sendHttp } from '@/platform/http'
 import { withInviteParam } from './invite-param'
 import { buildInviteReceiptLink, parseInviteReceipt } from './receipt-link'
 import type { ReferralReceipt } from './referral-receipt'
@@ -26,6 +27,10 @@ function start(): void {
 beforeEach(() => {
   stored = new Map()
   start()
+})
+
+afterEach(() => {
+  vi.useRealTimers()
 })
 
 /** A tap whose answer comes when the test says so. */
@@ -74,6 +79,25 @@ it('lets nobody wait for a tap that the full storage could not keep', async () =
   receipts = createReferralReceipts({ get: () => undefined, set: full })
   expect(await receipts.capture('test', '123456789', async () => receiptOf(1), always)).toBeUndefined()
   expect(receipts.peek('test')).toEqual({ pending: false })
+})
+
+it.each([-DAY_MS, DAY_MS])('counts a tap on a phone that is %d ms ahead, and learns it only then', async (aheadMs) => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: Date.now() + aheadMs })
+  const date = new Date(Date.now() - aheadMs).toUTCString()
+  vi.stubGlobal('fetch', async () => new Response('', { headers: { date } }))
+  const first = tap('123456789', Date.now())
+  await sendHttp({ url: '/api' }).response
+  first.answer({ token: tokenOf(1), expiresAt: new Date(Date.parse(date) + DAY_MS).toISOString() })
+  expect(await first.result).toMatchObject({ token: tokenOf(1) })
+
+  // Somebody signs in and leaves again. The app was closed while a later tap was on its way.
+  receipts.finish('test')
+  const later = tap('223456789', Date.now())
+  expect(receipts.latest('test')).toEqual({ status: 'pending' })
+  vi.advanceTimersByTime(16_000)
+  start()
+  expect(receipts.latest('test')).toMatchObject({ status: 'unavailable' })
+  later.answer(receiptOf(2))
 })
 
 it('keeps the receipt that an older version has stored', () => {

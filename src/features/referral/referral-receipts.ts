@@ -1,7 +1,6 @@
 import { PUBLIC_USER_ID_PATTERN } from '@/features/account/consumer-profile'
 import type { EnvironmentName } from '@/lib/environments'
 import { pause } from '@/lib/pause'
-import { serverNowMs } from '@/platform/clock'
 import { storage } from '@/platform/storage'
 import { isValidReceipt, type ReferralReceipt } from './referral-receipt'
 import {
@@ -33,11 +32,11 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
 
   function read(environment: EnvironmentName): ReferralState {
     const known = memory.get(environment) ?? readReferralState(store.get(`lumo.referral.${environment}`))
-    return settleReferralClicks(known, serverNowMs())
+    return settleReferralClicks(known, Date.now())
   }
 
   function change<T>(environment: EnvironmentName, decide: Change<T>): T {
-    const { state, result } = decide(read(environment), serverNowMs())
+    const { state, result } = decide(read(environment), Date.now())
     // First, so that a click which can't be kept isn't waited for either.
     store.set(`lumo.referral.${environment}`, state)
     memory.set(environment, state)
@@ -50,7 +49,7 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
       const click = latestReferralClick(read(environment).clicks)
       if (!click) return { status: 'none' }
       if (click.status === 'pending') return { status: 'pending' }
-      const receipt = click.status === 'valid' ? validReceiptOf(click, serverNowMs()) : undefined
+      const receipt = click.status === 'valid' ? validReceiptOf(click) : undefined
       if (receipt) return { status: 'ready', receipt, ...(click.code && { inviter: click.code }) }
       return { status: 'unavailable', ...(click.code && { clickId: click.id }) }
     } catch {
@@ -66,7 +65,7 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
       const pending = clicks.some(
         (click) => click.status === 'pending' && (!valid || compareReferralClicks(click, valid) > 0),
       )
-      return { pending, receipt: validReceiptOf(valid, serverNowMs()) }
+      return { pending, receipt: validReceiptOf(valid) }
     } catch {
       return { pending: false }
     }
@@ -131,7 +130,7 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
       if (!environment) return
       try {
         change(environment, (state, now) => {
-          const receipt = validReceiptOf(latestValidReferralClick(state.clicks), now)
+          const receipt = validReceiptOf(latestValidReferralClick(state.clicks))
           const used = receipt ? [...state.used, receipt] : state.used
           return { state: { ...state, clicks: [], used, closedAt: Math.max(now, state.closedAt) }, result: undefined }
         })
@@ -150,7 +149,7 @@ function takeClick(
     const deadline = now + ANSWER_LIMIT_MS
     if (retryId !== undefined) {
       const last = latestReferralClick(state.clicks)
-      const canRetry = last?.id === retryId && last.code && last.status !== 'pending' && !validReceiptOf(last, now)
+      const canRetry = last?.id === retryId && last.code && last.status !== 'pending' && !validReceiptOf(last)
       if (!last || !canRetry) return { state, result: undefined }
       const click: ReferralClick = { ...last, status: 'pending', deadline, receipt: undefined }
       return { state: { ...state, clicks: state.clicks.map((one) => (one === last ? click : one)) }, result: click }
@@ -168,12 +167,12 @@ function settleClick(
   answer: unknown,
   isActive: () => boolean,
 ): Change<ReferralReceipt | undefined> {
-  return (state, now) => {
+  return (state) => {
     const click = state.clicks.find(({ id, status, deadline }) => {
       return id === asked.id && status === 'pending' && deadline === asked.deadline
     })
     if (!click) return { state, result: undefined }
-    const receipt = isActive() && isValidReceipt(answer, now) ? { ...answer, clickedAt: click.at } : undefined
+    const receipt = isActive() && isValidReceipt(answer) ? { ...answer, clickedAt: click.at } : undefined
     const settled: ReferralClick = { ...click, status: receipt ? 'valid' : 'failed', receipt }
     const clicks = state.clicks.map((one) => (one === click ? settled : one))
     const counts = latestValidReferralClick(clicks) === settled
@@ -182,12 +181,12 @@ function settleClick(
 }
 
 function acceptReceipt(receipt: ReferralReceipt): Change<boolean> {
-  return (state, now) => {
+  return (state) => {
     const at = receipt.clickedAt ?? 0
     const isLate = receipt.clickedAt !== undefined && receipt.clickedAt < state.closedAt
     if (isLate || state.used.some(({ token }) => token === receipt.token)) return { state, result: false }
     const latest = latestValidReferralClick(state.clicks)
-    if (latest?.receipt?.token === receipt.token) return { state, result: validReceiptOf(latest, now) !== undefined }
+    if (latest?.receipt?.token === receipt.token) return { state, result: validReceiptOf(latest) !== undefined }
     if (latest && at <= latest.at) return { state, result: false }
     const id = state.sequence + 1
     const click: ReferralClick = { id, at, code: '', deadline: 0, status: 'valid', receipt }

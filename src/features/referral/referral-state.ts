@@ -1,10 +1,9 @@
 import * as v from 'valibot'
-import { serverNowMs } from '@/platform/clock'
 import { isValidReceipt, referralReceiptSchema, type ReferralReceipt } from './referral-receipt'
 
 const clickSchema = v.object({
   id: v.number(),
-  /** When the invitation was tapped; 0 when nobody knows. */
+  /** When the invitation was tapped, by the phone's clock as all of these; 0 when nobody knows. */
   at: v.number(),
   /** Who invited; "" for a receipt that came in a link. */
   code: v.string(),
@@ -28,12 +27,12 @@ export type ReferralState = v.InferOutput<typeof stateSchema>
 const emptyReferralState = (): ReferralState => ({ sequence: 0, closedAt: 0, clicks: [], used: [] })
 
 /** Older versions kept a single receipt, with a mark once it was used. */
-export function readReferralState(stored: unknown, now = serverNowMs()): ReferralState {
+export function readReferralState(stored: unknown): ReferralState {
   const state = v.safeParse(stateSchema, stored)
   if (state.success) return state.output
   const older = v.safeParse(v.object({ receipt: v.unknown(), used: v.optional(v.unknown()) }), stored)
   const receipt = older.success ? older.output.receipt : undefined
-  if (!older.success || !isValidReceipt(receipt, now)) return emptyReferralState()
+  if (!older.success || !isValidReceipt(receipt)) return emptyReferralState()
   if (older.output.used) return { ...emptyReferralState(), used: [receipt] }
   const click: ReferralClick = { id: 0, at: 0, code: '', deadline: 0, status: 'valid', receipt }
   return { ...emptyReferralState(), clicks: [click] }
@@ -64,9 +63,9 @@ export function settleReferralClicks(state: ReferralState, now: number): Referra
     // It was closed by a clock that was ahead.
     closedAt: Math.min(state.closedAt, now),
     clicks: clicks.filter(matters),
-    used: state.used.filter((receipt) => isValidReceipt(receipt, now)),
+    used: state.used.filter((receipt) => isValidReceipt(receipt)),
   }
 }
 
-export const validReceiptOf = (click: ReferralClick | undefined, now: number): ReferralReceipt | undefined =>
-  isValidReceipt(click?.receipt, now) ? click.receipt : undefined
+export const validReceiptOf = (click: ReferralClick | undefined): ReferralReceipt | undefined =>
+  isValidReceipt(click?.receipt) ? click.receipt : undefined

@@ -12,7 +12,7 @@ export function normalizeLaunchLink(raw: unknown, now = Date.now()): string | nu
   const link = toSchemeLink(text)
   if (!link) return null
   const isAccepted =
-    neighbours.referrals?.parseInviteReceipt(link, now) || parseDeepLink(link, { source: 'scheme', now }).ok
+    neighbours.referrals?.parseInviteReceipt(link) || parseDeepLink(link, { source: 'scheme', now }).ok
   return isAccepted ? link : null
 }
 

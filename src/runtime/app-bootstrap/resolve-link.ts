@@ -14,7 +14,7 @@ export async function resolveLink(source: LaunchSource, outcome: SessionRestoreO
   const now = Date.now()
   const receiptPrefix = neighbours.referrals?.receiptLinkPrefix
   if (__PHONE__ && receiptPrefix && source.rawUrl?.startsWith(receiptPrefix)) {
-    return resolveInvitationReceipt(source.rawUrl, source, outcome, now)
+    return resolveInvitationReceipt(source.rawUrl, source, outcome)
   }
   const link = source.rawUrl ? parseLaunchLink(source.rawUrl, now) : null
   const resolved = link ? await resolveContractLink(link, source, outcome, now) : undefined
@@ -94,16 +94,15 @@ async function resolveInvitationReceipt(
   link: string,
   source: LaunchSource,
   outcome: SessionRestoreOutcome,
-  now: number,
 ): Promise<LinkResolution> {
   const tell = (text: string): LinkResolution => {
     if (!isOutdated(source)) showToast({ text })
     return NO_LINK
   }
-  if (!neighbours.referrals?.parseInviteReceipt(link, now)) return tell('邀请已失效，请重新打开好友的链接')
+  if (!neighbours.referrals?.parseInviteReceipt(link)) return tell('邀请已失效，请重新打开好友的链接')
   if (outcome.recoveryState === 'retryable') return tell('暂时无法确认登录状态，请稍后从邀请页重新打开')
   if (outcome.recoveryState !== 'anonymous') return NO_LINK
-  const isAccepted = await neighbours.referrals.acceptReceipt(link, now)
+  const isAccepted = await neighbours.referrals.acceptReceipt(link)
   if (!isAccepted) return tell('邀请未生效，请确认 App 版本后重新打开邀请链接')
   return { intent: { routePath: SIGN_IN_PAGE, params: {} } }
 }
