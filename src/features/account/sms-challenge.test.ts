@@ -1,5 +1,7 @@
-import { afterEach, expect, it } from 'vitest'
-import { getSmsCooldownRemaining, sendSmsCode } from './sms-challenge'
+import { afterEach, expect, it, vi } from 'vitest'
+import { forgetServerTime, monotonicNowMs, noteServerTime } from '@/platform/clock'
+import { getSmsCooldownRemaining, readSentSmsCode, sendSmsCode } from './sms-challenge'
+import { createSmsCooldowns, smsWaits } from './sms-cooldowns'
 import { openAccountApp, type AccountApp } from '../../../tests/support/account-app'
 
 const PATH = '/api/v1/auth/challenges'
@@ -11,7 +13,10 @@ const challenge = {
 }
 
 let app: AccountApp
-afterEach(() => app.close())
+afterEach(() => {
+  app.close()
+  vi.useRealTimers()
+})
 
 it('asks for a lost code again under the same id, so that only one message goes out', async () => {
   let tries = 0
@@ -34,6 +39,22 @@ it('sends no second code while the wait for the first one runs', async () => {
   const second = await sendSmsCode('139 0000 0002', 'login')
   expect(second).toMatchObject({ kind: 'cooldown', message: '请稍后再试', retryAfterSeconds: 60 })
   expect(app.sent).toHaveLength(1)
+})
+
+it('knows the code again on a page that is loaded anew before any answer, on a phone that is a day ahead', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  const serverMs = Date.now() - 86_400_000
+  noteServerTime(serverMs, monotonicNowMs())
+  const expiresAt = new Date(serverMs + 300_000).toISOString()
+  app = openAccountApp({ [PATH]: () => ({ data: { ...challenge, expiresAt } }) })
+  await sendSmsCode('13900000005', 'login')
+  forgetServerTime()
+  smsWaits.byPhone = createSmsCooldowns()
+  vi.advanceTimersByTime(50_000)
+  expect(readSentSmsCode('login')).toMatchObject({ challengeId: 'c1' })
+  expect(getSmsCooldownRemaining('13900000005')).toBe(10)
+  vi.advanceTimersByTime(251_000)
+  expect(readSentSmsCode('login')).toBeUndefined()
 })
 
 it.each([0, -5, 1.5, 'soon', null])('takes no code whose wait is %s', async (cooldownSeconds) => {

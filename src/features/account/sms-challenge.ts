@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { apiErrorCodeOf } from '@/api/api-client-error'
 import { consumerLaneClients, type SignInHandle } from '@/api/consumer-auth'
 import { decode, decodeOrNull } from '@/lib/decode'
-import { serverNowMs } from '@/platform/clock'
+import { ageMs, serverNowMs } from '@/platform/clock'
 import { readDeviceIdentity } from '@/platform/device-identity'
 import { createUuid } from '@/platform/random'
 import { steadyWindowStorage } from '@/platform/steady-storage'
@@ -11,7 +11,7 @@ import { checkCooldown, checkPhone, phoneE164Of } from './credential-rules'
 import { captureSignInService } from './sign-in-attempt'
 import { smsChallengeSchema, type SmsChallengeIssue } from './sign-in-decode'
 import { mapSmsChallengeFailure } from './sign-in-failures'
-import { normalizePhone, secondsUntil, smsWaits } from './sms-cooldowns'
+import { normalizePhone, smsWaits } from './sms-cooldowns'
 
 /** "login" also registers; pages use the other two for a forgotten password and a new phone number. */
 export type SmsPurpose = 'login' | 'reset' | 'phone_change' | (string & {})
@@ -21,10 +21,12 @@ const sentSmsCodeSchema = v.object({
   phone: v.string(),
   purpose: v.string(),
   challengeId: v.string(),
-  /** When the next one may be asked for. */
-  nextAtMs: v.number(),
-  /** When its code does no longer. */
-  endsAtMs: v.number(),
+  /** By the phone's clock: a page that is loaded anew may not know the server's time yet. */
+  sentAtMs: v.number(),
+  /** How long nobody may ask for the next one. */
+  waitMs: v.number(),
+  /** How long its code will do. */
+  lifeMs: v.number(),
   /** Codes are sent to people who have agreed to the terms. They may have taken that back since. */
   isAgreed: v.optional(v.boolean(), true),
 })
@@ -33,7 +35,7 @@ type SentSmsCode = v.InferOutput<typeof sentSmsCodeSchema>
 /** A phone's browser loads the page again that was left for the message, so the note outlives the page. */
 function readNote(): SentSmsCode | null {
   const sent = decodeOrNull(sentSmsCodeSchema, steadyWindowStorage.get(NOTE))
-  return sent && sent.endsAtMs > serverNowMs() ? sent : null
+  return sent && ageMs(sent.sentAtMs) < sent.lifeMs ? sent : null
 }
 
 /** The message that is on its way or has come, as long as its code can serve. */
@@ -55,7 +57,8 @@ export function forgetSentSmsCode(): void {
 /** Seconds until the service sends this phone another code. */
 export function getSmsCooldownRemaining(phone: string): number {
   const sent = readNote()
-  const noted = sent && normalizePhone(sent.phone) === normalizePhone(phone) ? secondsUntil(sent.nextAtMs) : 0
+  const isSame = sent !== null && normalizePhone(sent.phone) === normalizePhone(phone)
+  const noted = isSame ? Math.ceil((sent.waitMs - ageMs(sent.sentAtMs)) / 1000) : 0
   return Math.max(smsWaits.byPhone.remainingSeconds(phone), noted)
 }
 
@@ -66,9 +69,10 @@ export async function sendSmsCode(phone: string, purpose: SmsPurpose): Promise<A
     const handle = purpose === 'phone_change' ? consumerLaneClients.capture() : await captureSignInService(phone)
     const data = decode(smsChallengeSchema, await requestChallenge(handle, phone, purpose))
     smsWaits.byPhone.start(phone, data.cooldownSeconds)
-    const nextAtMs = serverNowMs() + data.cooldownSeconds * 1000
-    const endsAtMs = Math.max(nextAtMs, Date.parse(data.expiresAt) || 0)
-    steadyWindowStorage.set(NOTE, { phone, purpose, challengeId: data.challengeId, nextAtMs, endsAtMs })
+    const waitMs = data.cooldownSeconds * 1000
+    const lifeMs = Math.max(waitMs, (Date.parse(data.expiresAt) || 0) - serverNowMs())
+    const { challengeId } = data
+    steadyWindowStorage.set(NOTE, { phone, purpose, challengeId, sentAtMs: Date.now(), waitMs, lifeMs })
     return { ok: true, data }
   } catch (error) {
     return mapSmsChallengeFailure(error)

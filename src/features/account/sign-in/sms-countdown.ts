@@ -1,6 +1,5 @@
 import { onScopeDispose, ref } from 'vue'
-import { serverNowMs } from '@/platform/clock'
-import { secondsUntil } from '../sms-cooldowns'
+import { ageMs } from '@/platform/clock'
 
 const DEFAULT_SECONDS = 60
 
@@ -8,7 +7,7 @@ const DEFAULT_SECONDS = 60
 export function useSmsCountdown(defaultSeconds = DEFAULT_SECONDS) {
   const countdown = ref(0)
   let timer: ReturnType<typeof setInterval> | undefined
-  let endTimeMs = 0
+  let begun = { atMs: 0, seconds: 0 }
 
   function clearTimer(): void {
     clearInterval(timer)
@@ -17,13 +16,14 @@ export function useSmsCountdown(defaultSeconds = DEFAULT_SECONDS) {
   function syncCountdown(seconds: number): void {
     clearTimer()
     countdown.value = Math.max(0, seconds)
-    endTimeMs = serverNowMs() + countdown.value * 1000
+    begun = { atMs: Date.now(), seconds: countdown.value }
     if (countdown.value > 0) timer = setInterval(tick, 1000)
   }
 
   /** Timers stand still while the user looks for the message in another app, so the clock has a say too. */
   function tick(): void {
-    countdown.value = Math.max(0, Math.min(countdown.value - 1, secondsUntil(endTimeMs)))
+    const leftSeconds = Math.ceil(begun.seconds - ageMs(begun.atMs) / 1000)
+    countdown.value = Math.max(0, Math.min(countdown.value - 1, leftSeconds))
     if (countdown.value === 0) clearTimer()
   }
 
