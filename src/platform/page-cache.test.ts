@@ -1,31 +1,33 @@
-import { beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createPageCache } from './page-cache'
 
-let nowMs = 0
 let isEnabled = true
-const cache = createPageCache({ now: () => nowMs, enabled: () => isEnabled })
+const cache = createPageCache({ enabled: () => isEnabled })
 
 beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 1000 })
   localStorage.clear()
-  nowMs = 1000
   isEnabled = true
 })
 
+afterEach(() => void vi.useRealTimers())
+
 it('shows an entry until its time is over, and then forgets it', async () => {
   await cache.write('feed', 'recommend', 1, ['a'], 500)
-  nowMs = 1499
-  expect(await cache.read('feed', 'recommend', 1)).toEqual({ data: ['a'], ageMs: 499 })
-  nowMs = 1500
+  vi.setSystemTime(1499)
+  expect(await cache.read('feed', 'recommend', 1)).toEqual({ data: ['a'] })
+  vi.setSystemTime(1500)
   expect(await cache.read('feed', 'recommend', 1)).toBeNull()
   expect(localStorage).toHaveLength(0)
 })
 
-it('keeps an entry that seems to come from the future, because the clock may be set right again', async () => {
+it('shows an entry also after the clock was set back, and no longer than any other', async () => {
+  vi.setSystemTime(9000)
   await cache.write('feed', 'recommend', 1, ['a'], 500)
-  nowMs = 900
-  expect(await cache.read('feed', 'recommend', 1)).toBeNull()
-  nowMs = 1100
+  vi.setSystemTime(8100)
   expect(await cache.read('feed', 'recommend', 1)).not.toBeNull()
+  vi.setSystemTime(8600)
+  expect(await cache.read('feed', 'recommend', 1)).toBeNull()
 })
 
 it.each([0, -1, Number.NaN, Number.POSITIVE_INFINITY])('stores nothing that lives for %s ms', async (ttlMs) => {

@@ -1,5 +1,6 @@
 import { readBuildSetting } from '@/lib/build-settings'
 import { isCachedPage, isPageCacheKey, isTimeToLive, PAGE_CACHE_PREFIX, type CachedPage } from './cached-pages'
+import { ageMs } from './clock'
 import { createStorageKeyLister, type StorageKeyLister } from './storage'
 
 export const PAGE_CACHE_DOMAIN_FEED = 'feed'
@@ -23,7 +24,7 @@ export const PAGE_CACHE_LONG_TTL_MS = 604_800_000
 export interface PageCache {
   /** `version` is that of the data's shape: an entry of another version is not found. */
   write(domain: string, key: string, version: number, data: unknown, ttlMs: number): Promise<boolean>
-  read(domain: string, key: string, version: number): Promise<{ data: unknown; ageMs: number } | null>
+  read(domain: string, key: string, version: number): Promise<{ data: unknown } | null>
   drop(domain: string, key: string, version: number): Promise<void>
   removeDomain(domain: string): Promise<void>
   clearAll(): Promise<void>
@@ -32,13 +33,11 @@ export interface PageCache {
 export interface PageCacheOptions {
   adapter?: StorageKeyLister
   prefix?: string
-  now?: () => number
   enabled?: () => boolean
 }
 
 export function createPageCache(options: PageCacheOptions = {}): PageCache {
-  const { adapter = createStorageKeyLister(), prefix = PAGE_CACHE_PREFIX, now = Date.now } = options
-  const { enabled = () => true } = options
+  const { adapter = createStorageKeyLister(), prefix = PAGE_CACHE_PREFIX, enabled = () => true } = options
   const keyOf = (domain: string, key: string, version: number): string => `${prefix}${domain}.${key}.v${version}`
   const remove = (key: string): Promise<void> => adapter.remove(key).catch(() => undefined)
 
@@ -51,7 +50,7 @@ export function createPageCache(options: PageCacheOptions = {}): PageCache {
   return {
     async write(domain, key, version, data, ttlMs) {
       if (!enabled() || !isTimeToLive(ttlMs)) return false
-      const entry: CachedPage = { v: version, t: now(), ttl: ttlMs, data }
+      const entry: CachedPage = { v: version, t: Date.now(), ttl: ttlMs, data }
       return adapter.write(keyOf(domain, key, version), entry).then(
         () => true,
         () => false,
@@ -61,10 +60,7 @@ export function createPageCache(options: PageCacheOptions = {}): PageCache {
       if (!enabled()) return null
       const entry = await adapter.read(keyOf(domain, key, version)).catch(() => null)
       if (!isCachedPage(entry) || entry.v !== version) return null
-      const ageMs = now() - entry.t
-      // The clock was set back. It may be set right again, so the entry stays.
-      if (ageMs < 0) return null
-      if (ageMs < entry.ttl) return { data: entry.data, ageMs }
+      if (ageMs(entry.t) < entry.ttl) return { data: entry.data }
       await remove(keyOf(domain, key, version))
       return null
     },

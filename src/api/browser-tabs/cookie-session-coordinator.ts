@@ -1,5 +1,6 @@
 import { pause } from '@/lib/pause'
 import { findBrowserTabs, type BrowserTabs } from '@/platform/browser-tabs'
+import { monotonicNowMs } from '@/platform/clock'
 import { ApiClientError, failureFacts } from '../api-client-error'
 import type { CookieSessionCoordinator } from '../lane-instances'
 import type { SessionHolder, SessionLease } from '../session-holder'
@@ -84,8 +85,8 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
 
   /** After another tab's turn: the marker that it left behind, if it left one. */
   async function awaitNews(oldRevision?: string): Promise<void> {
-    const end = Date.now() + STORAGE_DELAY_MS
-    while (peekMarker()?.revision === oldRevision && Date.now() < end) {
+    const end = monotonicNowMs() + STORAGE_DELAY_MS
+    while (peekMarker()?.revision === oldRevision && monotonicNowMs() < end) {
       await pause(10)
     }
   }

@@ -40,7 +40,8 @@ it.each([
   vi.stubGlobal('fetch', async (address: string, init: RequestInit = {}) => {
     if (address.startsWith('blob:')) return new Response('a picture')
     const { pathname } = new URL(address)
-    if (pathname === '/api/v1/cover') uploads.push(new Headers(init.headers).get('Authorization')?.slice('Bearer '.length))
+    if (pathname === '/api/v1/cover')
+      uploads.push(new Headers(init.headers).get('Authorization')?.slice('Bearer '.length))
     if (pathname !== '/api/v1/auth/refresh') return Response.json({ data: {} })
     renewals += 1
     const accessExpiresAt = new Date(Date.now() + lifeMinutes * MINUTE_MS).toISOString()

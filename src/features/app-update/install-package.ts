@@ -1,4 +1,5 @@
 import type { UpdateModule } from '@/platform/app-updates'
+import { monotonicNowMs } from '@/platform/clock'
 import { writeLog } from '@/platform/log'
 import { showToast } from '@/platform/messages'
 import { matchesDigest } from './package-digest'
@@ -43,10 +44,10 @@ async function downloadOnce(updates: UpdateModule, url: string, show: (percent: 
   let shownAtMs = 0
   const { status, path } = await updates.download(url, FILE, (received, total) => {
     const percent = Math.min(100, Math.floor((received / total) * 100))
-    const isSoon = percent < 100 && shown >= 0 && Date.now() - shownAtMs < SHOWN_EVERY_MS
+    const isSoon = percent < 100 && shown >= 0 && monotonicNowMs() - shownAtMs < SHOWN_EVERY_MS
     if (!(total > 0) || percent === shown || isSoon) return
     shown = percent
-    shownAtMs = Date.now()
+    shownAtMs = monotonicNowMs()
     show(percent)
   })
   if (status === 200 && path) return path

@@ -134,7 +134,7 @@ const isAgreed = async (offer: ModalOptions): Promise<boolean> =>
 function wasCheckedToday(): boolean {
   try {
     const atMs = Number(storage.get(LAST_CHECK_KEY) ?? 0)
-    return Number.isFinite(atMs) && ageMs(atMs) < DAY_MS
+    return atMs <= Date.now() && ageMs(atMs) < DAY_MS
   } catch {
     return false
   }

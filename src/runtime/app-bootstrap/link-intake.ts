@@ -11,8 +11,7 @@ export function normalizeLaunchLink(raw: unknown, now = Date.now()): string | nu
 
   const link = toSchemeLink(text)
   if (!link) return null
-  const isAccepted =
-    neighbours.referrals?.parseInviteReceipt(link) || parseDeepLink(link, { source: 'scheme', now }).ok
+  const isAccepted = neighbours.referrals?.parseInviteReceipt(link) || parseDeepLink(link, { source: 'scheme', now }).ok
   return isAccepted ? link : null
 }
 

@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import { isAppVisible } from '@/platform/app-visibility'
+import { monotonicNowMs } from '@/platform/clock'
 import type { PageRecord } from '@/platform/page-host'
 import type { WelcomeRewardOffer } from '../account-connections'
 import { welcomePresentation, type WelcomePresentation } from './welcome-presentation'
@@ -50,7 +51,7 @@ export function createWelcomeRewardPresenter(options: {
     clearTimeout(timer)
     const isDue = candidate && isForeground && canShowOn(page) && !welcomePresentation.value && !isReading
     if (isDue && candidate && Number.isFinite(candidate.retryAt)) {
-      timer = setTimeout(attempt, Math.max(0, candidate.retryAt - Date.now()))
+      timer = setTimeout(attempt, Math.max(0, candidate.retryAt - monotonicNowMs()))
     }
   }
 
@@ -84,7 +85,7 @@ export function createWelcomeRewardPresenter(options: {
   }
 
   function tryLater(own: Candidate): void {
-    own.retryAt = Date.now() + (WELCOME_RETRY_DELAYS_MS[own.tries] ?? Infinity)
+    own.retryAt = monotonicNowMs() + (WELCOME_RETRY_DELAYS_MS[own.tries] ?? Infinity)
     own.tries += 1
   }
 
@@ -103,7 +104,7 @@ export function createWelcomeRewardPresenter(options: {
 
     arm(offer: WelcomeRewardOffer): void {
       if (!offer.isCurrent()) return
-      candidate = { offer, tries: 0, retryAt: Date.now() }
+      candidate = { offer, tries: 0, retryAt: monotonicNowMs() }
       suppressedPage = undefined
       refresh()
     },
@@ -114,7 +115,7 @@ export function createWelcomeRewardPresenter(options: {
       epoch += 1
       if (value && candidate) {
         suppressedPage = undefined
-        candidate.retryAt = Date.now()
+        candidate.retryAt = monotonicNowMs()
       }
       if (!value && candidate && welcomePresentation.value?.offer === candidate.offer) hide()
       refresh()

@@ -1,5 +1,6 @@
 import { getAccountState } from '@/features/account/account-state'
 import { isPageCacheKey } from '@/platform/cached-pages'
+import { ageMs } from '@/platform/clock'
 import { createCoverFileCache } from '@/platform/cover-file-cache'
 import { createStorageKeyLister, type StorageKeyLister } from '@/platform/storage'
 import { measureCacheStatistics, type CacheResult, type CacheSources, type CacheStatistics } from './measure-cache'
@@ -29,8 +30,7 @@ function remember(accountId: string, { totalBytes, imageBytes, videoBytes, other
 /** What was measured within the last minute. */
 export function peekCacheStatistics(accountId: string | null): CacheStatistics | null {
   if (!remembered || remembered.accountId !== accountId) return null
-  const ageMs = Date.now() - remembered.savedAtMs
-  return ageMs >= 0 && ageMs <= REMEMBERED_MS ? { ...remembered.statistics } : null
+  return ageMs(remembered.savedAtMs) <= REMEMBERED_MS ? { ...remembered.statistics } : null
 }
 
 export function invalidateCacheStatistics(): void {

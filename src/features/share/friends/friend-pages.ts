@@ -1,3 +1,4 @@
+import { monotonicNowMs } from '@/platform/clock'
 import { friendListChanges } from './friend-list-changes'
 
 export interface ShareFriend {
@@ -24,7 +25,7 @@ const LIFE_MS = 300_000
 const MAX_PAGES = 30
 
 /** The viewer's friends, as pages that all share panels have in common. They belong to one account and session. */
-export function createFriendPages(now: () => number = Date.now) {
+export function createFriendPages(now: () => number = monotonicNowMs) {
   const pages = new Map<string, { page: FriendPage; storedAt: number }>()
   const requests = new Map<string, Promise<FriendPage>>()
   let scope = ''

@@ -1,6 +1,7 @@
 import { computed } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
+import { monotonicNowMs } from '@/platform/clock'
 import { markConversationRead, markNotificationRead } from './inbox-api'
 import { EMPTY_HUB, inboxUnreadTotal, type InboxHubSnapshot } from './inbox-hub'
 import { inboxLists } from './inbox-lists'
@@ -47,7 +48,7 @@ export function setInboxBadgeVisible(visible: boolean): void {
 export async function refreshInboxBadge(isForced = false): Promise<void> {
   noticeAccount()
   if (!isVisible || !notificationAccountKey()) return
-  const now = Date.now()
+  const now = monotonicNowMs()
   if (!isForced && now - lastMs < PAUSE_MS) return
   lastMs = now
   // Somebody may have left what they read before the server had heard of it.

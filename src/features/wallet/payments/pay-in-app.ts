@@ -1,4 +1,5 @@
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { ageMs } from '@/platform/clock'
 import { isPaymentOpen, paymentNews } from './payment-wait'
 import { createPollWindow } from './poll-window'
 
@@ -44,11 +45,11 @@ async function askServer<Outcome>({ orderId, ask }: AppPayment<Outcome>): Promis
 /** Asks for a minute, and again at all news. */
 function follow<Outcome>(payment: AppPayment<Outcome>, ended: (outcome: Outcome) => void, isSameBuyer: () => boolean) {
   const { orderId } = payment
-  const endMs = Date.now() + FOLLOW_MS
+  const startedAtMs = Date.now()
   const polls = createPollWindow(look)
   const ignoreNews = paymentNews.add(() => {
     const asked = look()
-    if (Date.now() < endMs) polls.start()
+    if (ageMs(startedAtMs) < FOLLOW_MS) polls.start()
     // Who was away for longer is told, too.
     else void asked.then(stop)
   })

@@ -1,3 +1,5 @@
+import { ageMs } from '@/platform/clock'
+
 export const PAYMENT_OBSERVE_WINDOW_MS = 60_000
 const FIRST_MS = 2000
 const LONGEST_MS = 10_000
@@ -21,10 +23,10 @@ export function createPollWindow(ask: () => Promise<boolean>, gaveUp?: () => voi
     start(): void {
       stop()
       const own = run
-      const endMs = Date.now() + PAYMENT_OBSERVE_WINDOW_MS
+      const startedAtMs = Date.now()
       const plan = (poll: number): void => {
         const delay = paymentPollDelay(poll)
-        if (Date.now() + delay >= endMs) return gaveUp?.()
+        if (ageMs(startedAtMs) + delay >= PAYMENT_OBSERVE_WINDOW_MS) return gaveUp?.()
         timer = setTimeout(async () => {
           const isOpen = await ask()
           if (own === run && isOpen) plan(poll + 1)

@@ -2,6 +2,7 @@ import { computed, onScopeDispose, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { whileSame } from '@/lib/while-same'
 import { showToast } from '@/platform/messages'
+import { usePageClock } from '@/platform/page-clock'
 import { createUuid } from '@/platform/random'
 import { clearHistory } from '../clear-history'
 import { appendHistoryPage, fetchHistoryPage, type HistoryEntry } from '../history'
@@ -11,6 +12,7 @@ import { contentKindOf, type WorkTab } from './work-tabs'
 
 /** What somebody has watched and read, until they clear it. */
 export function useHistoryCenter() {
+  const now = usePageClock()
   const list = createTabbedCursorList<WorkTab, HistoryEntry>({
     initialTab: 'all',
     keyOf: ({ cursor }) => cursor,
@@ -47,7 +49,7 @@ export function useHistoryCenter() {
 
   return {
     list,
-    days: computed(() => groupByDay(list.items.value)),
+    days: computed(() => groupByDay(list.items.value, new Date(now.value))),
     notice,
     isAsking: computed(() => isAskedStill.value !== null),
     askToClear,

@@ -1,5 +1,5 @@
 import { onScopeDispose, shallowRef, type ShallowRef } from 'vue'
-import { onHide, onShow } from '@/platform/page-host'
+import { onHide, onShow } from './page-host'
 
 const STEP_MS = 30_000
 
