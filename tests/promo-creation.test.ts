@@ -9,7 +9,7 @@ it('begins one production, though the answer is lost and the app is closed while
   const app = await openWizard()
   await app.service.fail({ path: '/api/v1/promo-creations', method: 'POST', does: 'drop-answer' })
   await app.begin()
-  await app.page.getByText('请求结果暂未确认，请重试核对原操作').waitFor()
+  await expect.poll(() => readProductions(app)).toHaveLength(1)
   await app.service.clearFaults()
 
   const { page, named } = await openWizard(app)
