@@ -18,9 +18,13 @@ const isChangedAllTheTime = new RegExp(
   `/api/v\\d+/(${CHANGED_ALL_THE_TIME.join('|').replaceAll('*', '[^/?]+')})(?![^/:?])`,
 )
 
+/** A POST that only asks, as for a price or for pictures. */
+const onlyAsks = /[/-](query|preview|quote)(?![^?])/
+
 /** Call it when the server has taken a write, or may have. The request client does so by itself. */
 export function noteOwnChange(path: string): void {
-  if (copies.lagMs > 0 && !isChangedAllTheTime.test(path)) copies.lastChangeMs = monotonicNowMs()
+  const isChange = !isChangedAllTheTime.test(path) && !onlyAsks.test(path)
+  if (copies.lagMs > 0 && isChange) copies.lastChangeMs = monotonicNowMs()
 }
 
 /** Ends when every copy knows of the last change. Nothing: they do so now. */

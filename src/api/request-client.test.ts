@@ -225,6 +225,8 @@ describe('a read right after a change', () => {
     // Whoever keeps a work often looks at their list of these next.
     ['/api/v1/favorites', false],
     ['/api/v1/likes', true],
+    ['/api/v2/promo-creations/1/asset-workbench/candidates/query', true],
+    ['/api/v1/points/model-quote', true],
     ['/api/v1/releases/1/episodes/2/danmaku', true],
     ['/api/v1/premieres/1/live-events', true],
     ['/api/v2/watch-parties/1/commands?x=1', true],
