@@ -27,8 +27,10 @@ it.each(['drop-request', 'drop-answer'] as const)(
           async () => {
             if (await end().isVisible()) return true
             const again = named(/^(生成.+资产|重试.*|继续生成|确认全部资产|生成宣发视频)$/).last()
-            if (await again.isEnabled({ timeout: 500 }).catch(() => false))
-              await again.tap({ timeout: 1000 }).catch(() => {})
+            const isOffered = await again.isEnabled({ timeout: 500 }).catch(() => false)
+            // The first button of the next step has such a name, too.
+            if (await end().isVisible()) return true
+            if (isOffered) await again.tap({ timeout: 1000 }).catch(() => {})
             return false
           },
           { timeout: 30_000, interval: 1500 },
