@@ -51,11 +51,14 @@ export function useLiveComments(core: RoomCore, admission: RoomAdmission) {
     return result
   }
 
-  /** Who signed in to send their words finds them in the open sheet, once there is a film to talk about. */
+  /**
+   * Who signed in to send their words finds them in the open sheet, once there is a film to talk about. Who comes back without having
+   * signed in still has them there. The next person must not.
+   */
   function restoreDraft(): void {
-    if (!isShown.value || !isInteractive.value || isOpen.value || !hasConsumerSession()) return
+    if (!isShown.value || !isInteractive.value) return
     const intent = claimDanmakuLoginIntent(scopeKeyOf(controller.premiereId))
-    if (!intent) return
+    if (!intent || isOpen.value || !hasConsumerSession()) return
     draft.value ||= intent.draft
     isOpen.value = true
   }
