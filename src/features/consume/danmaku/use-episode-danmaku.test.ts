@@ -151,6 +151,22 @@ it('brings the text back after the sign-in, on the player that it opens', async 
   expect(danmaku.state.value.composerOpen).toBe(false)
 })
 
+it('shows a danmaku to nobody who signs in after the guest who wrote it', async () => {
+  const { danmaku } = openPlayer()
+  danmaku.bind('r1', 'e1')
+  danmaku.compose()
+  danmaku.updateDraft('好看')
+  await danmaku.submit('好看')
+  danmaku.hide()
+  danmaku.show()
+  expect(danmaku.state.value).toMatchObject({ composerOpen: true, draft: '好看' })
+  danmaku.dispose()
+  signInAs('ana')
+  const next = openPlayer()
+  next.danmaku.bind('r1', 'e1')
+  expect(next.danmaku.state.value).toMatchObject({ composerOpen: false, draft: '' })
+})
+
 it('says nothing about a danmaku whose episode has gone', async () => {
   signInAs('ana')
   const { danmaku } = openPlayer()

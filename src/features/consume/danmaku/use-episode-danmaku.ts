@@ -95,9 +95,9 @@ export function useEpisodeDanmaku(playback: PlaybackClock, options: EpisodeDanma
   }
 
   function restoreDraft(): void {
-    if (!bound || !hasConsumerSession()) return
-    const intent = consumeDanmakuLoginIntent(scopeKeyOf(bound))
-    if (intent) publish({ composerOpen: true, draft: intent.draft })
+    // Who comes back without having signed in still has their words here. The next person must not.
+    const intent = bound && consumeDanmakuLoginIntent(scopeKeyOf(bound))
+    if (intent && hasConsumerSession()) publish({ composerOpen: true, draft: intent.draft })
   }
 
   function followClock({ positionMs, advancing, seekGestureActive }: PlaybackClockSnapshot): void {
