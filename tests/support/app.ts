@@ -168,16 +168,15 @@ function shortenPauses(): void {
 /** Runs in the page: only what the app reads from its phone is off. */
 function setClock(aheadMs: number): void {
   const RightDate = Date
-  // Some tests set the clock once more.
-  const rightNowMs = RightDate.now.bind(RightDate)
-  const nowMs = (): number => rightNowMs() + aheadMs
+  const { now } = RightDate
+  // A test may set it once more.
+  RightDate.now = () => now() + aheadMs
   const originMs = performance.timeOrigin + aheadMs
   Object.defineProperty(performance, 'timeOrigin', { get: () => originMs })
   window.Date = new Proxy(RightDate, {
-    apply: () => new RightDate(nowMs()).toString(),
+    apply: () => new RightDate(RightDate.now()).toString(),
     construct: (_date, given, target) =>
-      Reflect.construct(RightDate, given.length > 0 ? given : [nowMs()], target) as Date,
-    get: (date, name) => (name === 'now' ? nowMs : (Reflect.get(date, name) as unknown)),
+      Reflect.construct(RightDate, given.length > 0 ? given : [RightDate.now()], target) as Date,
   })
 }
 

@@ -3,13 +3,15 @@ import { openApp, type OpenAppOptions, type OpenedApp } from './app'
 
 /** What a phone's film does, noted from its first moment on. */
 interface Watch {
-  /** Pictures that could be seen: when, and their second. */
+  /** Pictures that could be seen: when, by the server's clock, and their second. */
   seen: [atMs: number, second: number][]
   soughtAtMs: number[]
 }
 
 /** Runs in the page. With `seekMs` a seek takes so long. */
-function watchFilm(seekMs: number): void {
+function watchFilm({ seekMs, serverMs }: { seekMs: number; serverMs: number }): void {
+  const aheadMinutes = Math.round((Date.now() - serverMs) / 60_000)
+  const nowMs = (): number => Date.now() - aheadMinutes * 60_000
   const watch: Watch = { seen: [], soughtAtMs: [] }
   Object.assign(window, { watch })
   const time = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, 'currentTime')
@@ -21,7 +23,7 @@ function watchFilm(seekMs: number): void {
       // Before anything is there, it only says where to begin.
       const isSeek = this.readyState > 1
       // A start may need one, too.
-      if (isSeek && watch.seen.length > 0) watch.soughtAtMs.push(Date.now())
+      if (isSeek && watch.seen.length > 0) watch.soughtAtMs.push(nowMs())
       if (isSeek && seekMs) setTimeout(() => set.call(this, second), seekMs)
       else set.call(this, second)
     },
@@ -29,7 +31,7 @@ function watchFilm(seekMs: number): void {
   setInterval(() => {
     const video = document.querySelector('video')
     const isHidden = document.querySelector('.home-video-poster') !== null
-    if (video && !video.paused && !isHidden) watch.seen.push([Date.now(), video.currentTime])
+    if (video && !video.paused && !isHidden) watch.seen.push([nowMs(), video.currentTime])
   }, 100)
 }
 
@@ -44,7 +46,7 @@ export async function openPremierePhone(options: OpenAppOptions & { seekMs?: num
   const { seekMs = 0, ...rest } = options
   const app = await openApp(rest)
   // The room asks the server first: no film is that quick.
-  await app.page.evaluate(watchFilm, seekMs)
+  await app.page.evaluate(watchFilm, { seekMs, serverMs: Date.now() })
   return {
     ...app,
     readFilm: () => readFilm(app.page),
