@@ -1,7 +1,6 @@
 import * as v from 'valibot'
 import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { clearAccountClosureRecovery, getConsumerApiClient } from '@/api/consumer-auth'
-import { serverNowMs } from '@/platform/clock'
 import { accountFailure, type AccountFailure, type AccountResult } from './account-result'
 import { checkCode, checkCooldown, checkNewPassword, checkPhone, phoneE164Of, weakPassword } from './credential-rules'
 import { forgetResetToken, readResetToken, writeResetToken } from './reset-token'
@@ -13,7 +12,7 @@ import {
   type SmsChallengeIssue,
 } from './sign-in-decode'
 import { mapSmsChallengeFailure } from './sign-in-failures'
-import { secondsUntil, smsWaits } from './sms-cooldowns'
+import { beginWait, smsWaits } from './sms-cooldowns'
 
 /** Packs the code for the next page; nothing is sent. */
 export async function verifyResetCode(
@@ -94,9 +93,7 @@ async function finishReset(reply: unknown): Promise<AccountResult<PasswordResetR
  */
 const endSession = (): Promise<void> => clearAccountClosureRecovery().catch(() => undefined)
 
-export function getCurrentPasswordResetCooldownRemaining(): number {
-  return secondsUntil(smsWaits.passwordEndMs)
-}
+export const getCurrentPasswordResetCooldownRemaining = (): number => smsWaits.readPasswordWait()
 
 /** Sends a code to the signed-in person's phone. */
 export async function sendCurrentPasswordResetCode(): Promise<AccountResult<SmsChallengeIssue>> {
@@ -106,7 +103,7 @@ export async function sendCurrentPasswordResetCode(): Promise<AccountResult<SmsC
     const path = '/api/v1/auth/password/reset/current-challenge'
     const { data } = await getConsumerApiClient().request(path, { method: 'POST' })
     const challenge = decodeCurrentChallenge(data)
-    smsWaits.passwordEndMs = serverNowMs() + challenge.cooldownSeconds * 1000
+    smsWaits.readPasswordWait = beginWait(challenge.cooldownSeconds)
     return { ok: true, data: challenge }
   } catch (error) {
     return mapSmsChallengeFailure(error)

@@ -1,18 +1,16 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { forgetServerTime, monotonicNowMs, noteServerTime } from '@/platform/clock'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { createSmsCooldowns } from './sms-cooldowns'
 
 beforeEach(() => void vi.useFakeTimers())
-afterEach(() => {
-  forgetServerTime()
-  vi.useRealTimers()
-})
+afterEach(() => void vi.useRealTimers())
 
 it('makes a phone wait for its next code, however its number is written and whatever its clock is set to', () => {
-  noteServerTime(Date.now(), monotonicNowMs())
   const cooldowns = createSmsCooldowns()
   cooldowns.start('138 0013-8000', 60)
   vi.setSystemTime(Date.now() - 86_400_000)
+  // A browser may learn the server's time only now.
+  noteServerTime(Date.now() - 86_400_000, monotonicNowMs())
   vi.advanceTimersByTime(59_000)
   expect(cooldowns.remainingSeconds('13800138000')).toBe(1)
   vi.advanceTimersByTime(1000)

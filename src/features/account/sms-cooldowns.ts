@@ -1,13 +1,20 @@
-import { serverNowMs } from '@/platform/clock'
+import { ageMs, monotonicNowMs } from '@/platform/clock'
 
 /** Phone numbers are compared by their digits, however they were typed. */
 export function normalizePhone(phone: string): string {
   return phone.replace(/[^0-9]/g, '')
 }
 
-/** Whole seconds until a moment of the server's time; 0 once it has come. */
-export function secondsUntil(endTimeMs: number): number {
-  return Math.max(0, Math.ceil((endTimeMs - serverNowMs()) / 1000))
+/**
+ * Gives the whole seconds that are left; 0 once it is over. One clock stands still while the phone sleeps, the other one may be
+ * set: what has passed by either of them has passed.
+ */
+export function beginWait(seconds: number): () => number {
+  const [startMs, stampMs] = [monotonicNowMs(), Date.now()]
+  return () => {
+    const passedMs = Math.max(monotonicNowMs() - startMs, ageMs(stampMs))
+    return Math.max(0, Math.ceil(seconds - passedMs / 1000))
+  }
 }
 
 export interface SmsCooldowns {
@@ -17,19 +24,19 @@ export interface SmsCooldowns {
 }
 
 export function createSmsCooldowns(): SmsCooldowns {
-  const endTimes = new Map<string, number>()
+  const waits = new Map<string, () => number>()
   return {
     start(phone, seconds) {
       const digits = normalizePhone(phone)
-      if (digits) endTimes.set(digits, serverNowMs() + seconds * 1000)
+      if (digits) waits.set(digits, beginWait(seconds))
     },
-    remainingSeconds: (phone) => secondsUntil(endTimes.get(normalizePhone(phone)) ?? 0),
+    remainingSeconds: (phone) => waits.get(normalizePhone(phone))?.() ?? 0,
   }
 }
 
-/** Until when the service sends no further code, as far as this phone has asked for one since its start. */
+/** For how long the service sends no further code, as far as this phone has asked for one since its start. */
 export const smsWaits = {
   byPhone: createSmsCooldowns(),
   /** For a new password of whoever is signed in. */
-  passwordEndMs: 0,
+  readPasswordWait: (): number => 0,
 }

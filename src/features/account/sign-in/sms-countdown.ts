@@ -1,5 +1,5 @@
 import { onScopeDispose, ref } from 'vue'
-import { ageMs } from '@/platform/clock'
+import { beginWait } from '../sms-cooldowns'
 
 const DEFAULT_SECONDS = 60
 
@@ -7,7 +7,7 @@ const DEFAULT_SECONDS = 60
 export function useSmsCountdown(defaultSeconds = DEFAULT_SECONDS) {
   const countdown = ref(0)
   let timer: ReturnType<typeof setInterval> | undefined
-  let begun = { atMs: 0, seconds: 0 }
+  let readWait = (): number => 0
 
   function clearTimer(): void {
     clearInterval(timer)
@@ -16,14 +16,13 @@ export function useSmsCountdown(defaultSeconds = DEFAULT_SECONDS) {
   function syncCountdown(seconds: number): void {
     clearTimer()
     countdown.value = Math.max(0, seconds)
-    begun = { atMs: Date.now(), seconds: countdown.value }
+    readWait = beginWait(countdown.value)
     if (countdown.value > 0) timer = setInterval(tick, 1000)
   }
 
   /** Timers stand still while the user looks for the message in another app, so the clock has a say too. */
   function tick(): void {
-    const leftSeconds = Math.ceil(begun.seconds - ageMs(begun.atMs) / 1000)
-    countdown.value = Math.max(0, Math.min(countdown.value - 1, leftSeconds))
+    countdown.value = Math.max(0, Math.min(countdown.value - 1, readWait()))
     if (countdown.value === 0) clearTimer()
   }
 

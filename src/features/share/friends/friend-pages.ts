@@ -1,4 +1,4 @@
-import { monotonicNowMs } from '@/platform/clock'
+import { ageMs } from '@/platform/clock'
 import { friendListChanges } from './friend-list-changes'
 
 export interface ShareFriend {
@@ -25,7 +25,7 @@ const LIFE_MS = 300_000
 const MAX_PAGES = 30
 
 /** The viewer's friends, as pages that all share panels have in common. They belong to one account and session. */
-export function createFriendPages(now: () => number = monotonicNowMs) {
+export function createFriendPages() {
   const pages = new Map<string, { page: FriendPage; storedAt: number }>()
   const requests = new Map<string, Promise<FriendPage>>()
   let scope = ''
@@ -49,14 +49,14 @@ export function createFriendPages(now: () => number = monotonicNowMs) {
     enter(friendScope)
     const key = keyOf(request)
     const kept = pages.get(key)
-    const age = kept ? now() - kept.storedAt : 0
+    const age = kept ? ageMs(kept.storedAt) : 0
     if (age >= LIFE_MS) pages.delete(key)
     return kept && age < LIFE_MS ? { page: kept.page, isFresh: age < FRESH_MS } : undefined
   }
 
   function store(key: string, page: FriendPage): void {
     pages.delete(key)
-    pages.set(key, { page, storedAt: now() })
+    pages.set(key, { page, storedAt: Date.now() })
     const [oldest] = pages.keys()
     if (pages.size > MAX_PAGES && oldest !== undefined) pages.delete(oldest)
   }

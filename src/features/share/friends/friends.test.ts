@@ -1,7 +1,9 @@
-import { expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { createDirectShareBatch, type DirectShareResult, type DirectShareOperations } from './direct-share-batch'
 import { createFriendPages, type FriendPage } from './friend-pages'
 import { createUnconfirmedShares } from './unconfirmed-shares'
+
+afterEach(() => void vi.useRealTimers())
 
 const refused = { ok: false, message: '对方拒绝了私信', definitive: true } as const
 const lost = { ok: false, message: '', definitive: false } as const
@@ -69,8 +71,8 @@ it('keeps twenty unconfirmed shares of one session', () => {
 })
 
 it('asks for a page of friends once a minute, and drops what arrives for an earlier session', async () => {
-  let time = 0
-  const pages = createFriendPages(() => time)
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const pages = createFriendPages()
   const page: FriendPage = { items: [], page: 1, hasMore: false }
   let requests = 0
   const fetch = async () => {
@@ -81,7 +83,7 @@ it('asks for a page of friends once a minute, and drops what arrives for an earl
   await Promise.all([pages.load('ana', request, fetch), pages.load('ana', { query: '林', page: 1 }, fetch)])
   await pages.load('ana', request, fetch)
   expect(requests).toBe(1)
-  time = 60_000
+  vi.setSystemTime(Date.now() + 60_000)
   expect(pages.find('ana', request)?.isFresh).toBe(false)
   const late = pages.load('ana', request, fetch)
   pages.invalidate()
