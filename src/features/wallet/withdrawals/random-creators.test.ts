@@ -6,6 +6,7 @@ import { parseQuery } from '@/lib/query'
 import { openPage, pressBack } from '@/platform/page-host'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
+import { lateRequests } from '../../../../tests/support/late-requests'
 import { openPageSetup } from '../../../../tests/support/page-setup'
 import { refuseForGood, spoilCall } from '../../../../tests/support/spoilt-calls'
 import { walkPages, type WalkedPage } from '../../../../tests/support/walked-pages'
@@ -125,6 +126,7 @@ async function withdrawAtRandom(seed: number) {
   const phone = await openBuyerPhone(OWN)
   accountConnections.fetchConsumerProfile = fetchConsumerProfile
   const creator: Creator = { wishes: 0, told: new Set(), isGreedy: chance.isIn(0.5) }
+  const endLateRequests = lateRequests(chance)
   const walk = walkPages({
     start: () => showApplication(creator),
     pageFor(url) {
@@ -148,12 +150,13 @@ async function withdrawAtRandom(seed: number) {
     await phone.signInAs(OWN)
   }
   const restart = async (): Promise<void> => walk.restart()
+  const changeWindow = async (): Promise<void> => walk.changeWindow()
   const press = async (): Promise<void> => void chance.pick(walk.top().presses())?.()
 
   for (let step = 0; step < 40; step += 1) {
     if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
     if (chance.isIn(0.2)) await refuseForGood(phone, chance, [{ path: '/api/v1/withdrawals' }])
-    const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, restart])
+    const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, restart, changeWindow])
     await deed?.()
     await pass(chance.pick([0, 20, 500, 3000]) ?? 0)
     walk.top().look?.()
@@ -161,6 +164,7 @@ async function withdrawAtRandom(seed: number) {
   }
 
   // With a good network and a restart everybody gets what they wanted.
+  endLateRequests()
   await pass(100_000)
   walk.top().look?.()
   if (!isContent(creator)) walk.restart()
@@ -181,7 +185,7 @@ async function withdrawAtRandom(seed: number) {
 
 it('pays out each wish once and tells so, whatever its creators do', async () => {
   const ends: Awaited<ReturnType<typeof withdrawAtRandom>>[] = []
-  for (const seed of seedsOr([2, 5, 9, 10, 13, 17, 22, 25])) ends.push(await withdrawAtRandom(seed))
+  for (const seed of seedsOr([2, 5, 9, 10, 12, 17, 22, 123])) ends.push(await withdrawAtRandom(seed))
   const isRight = ({ wishes, told, taken }: (typeof ends)[number]): boolean => told === wishes && taken === wishes
   expect(ends.filter((end) => end.isForeign || !isRight(end))).toEqual([])
 })
