@@ -108,6 +108,8 @@ const EMPTY_PLACE_PX = 60
 it.each(['finger', 'wheel'])('has a face at every place while many persons are scrolled by %s', async (by) => {
   const { page, service } = await openCharacter(undefined, { personCount: PERSONS })
   await service.fail({ path: `${WORKBENCH}/persons`, does: 'answer-late', delayMs: 100 })
+  // The page has just asked for previews to be made, and reads wait for that where copies lag behind.
+  if (process.env.LAGGING) await page.waitForTimeout(1500)
   const faces = await page.locator('.library-tile__frame').nth(1).boundingBox()
   const y = (faces?.y ?? 0) + (faces?.height ?? 0) / 2
   const finger = await createFinger(page)
