@@ -27,7 +27,8 @@ export function noteServerTime(toldMs: number, sentAtMs: number): void {
 
 export function noteAnswerDate(headers: Headers, sentAtMs: number): void {
   // What a cache has kept tells the time of long ago.
-  if (!headers.has('last-modified')) noteServerTime(Date.parse(headers.get('date') ?? ''), sentAtMs)
+  if (headers.has('last-modified') || headers.has('age')) return
+  noteServerTime(Date.parse(headers.get('date') ?? ''), sentAtMs)
 }
 
 /** For tests. */
