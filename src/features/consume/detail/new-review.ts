@@ -12,12 +12,14 @@ export type NewReview = v.InferOutput<typeof newReviewSchema>
 
 export const NO_REVIEW: NewReview = { rating: null, body: '' }
 
-/** It waits for its writer until it is published, and is the same on all pages. */
-export const reviewDraft = (releaseId: () => string) =>
-  keptField('review', newReviewSchema, NO_REVIEW, releaseId, (before, typed) => ({
-    rating: typed.rating ?? before.rating,
-    body: joinTexts(before.body, typed.body),
-  }))
+const joinReviews = (before: NewReview, typed: NewReview): NewReview => ({
+  rating: typed.rating ?? before.rating,
+  body: joinTexts(before.body, typed.body),
+})
+
+/** It waits for its writer until it is published, and is the same on all pages. A guest's goes when they close the panel. */
+export const reviewDraft = (releaseId: () => string, isOpen: () => boolean) =>
+  keptField('review', newReviewSchema, NO_REVIEW, releaseId, joinReviews, (place) => isOpen() && place === releaseId())
 
 /** What its writer hears. An attempt from before may have arrived, with the stars that it had then. */
 export function describePublishedReview({ rating }: NewReview, arrivedRating: number | null): string {

@@ -139,6 +139,18 @@ it('tells a guest to sign in before writing, and keeps what was written', async 
   expect([messages.state.toast?.text, page.isWriting.value]).toEqual(['请先登录再发表评论', true])
 })
 
+it('shows a guest what they are writing until they close the panel, and nobody after them', async () => {
+  const page = await open()
+  page.isWriting.value = true
+  page.draft.value = { rating: 5, body: '好看' }
+  await settle()
+  expect(page.draft.value.body).toBe('好看')
+  page.closeReviewPanel()
+  await settle()
+  page.isWriting.value = true
+  expect(page.draft.value).toEqual({ rating: null, body: '' })
+})
+
 it('lists a new review, and sends it once however often it is tapped', async () => {
   signIn()
   answers.mine = mineOf()

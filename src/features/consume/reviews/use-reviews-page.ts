@@ -17,8 +17,8 @@ export function useReviewsPage() {
   const reviews = useReviewList(releaseId, reset)
   const own = useOwnReview(releaseId)
   const focus = useFocusCommentLocator(reset)
-  const draft = reviewDraft(releaseId)
   const isWriting = ref(false)
+  const draft = reviewDraft(releaseId, () => isWriting.value)
   const isSubmitting = ref(false)
   const { list, isLoading } = reviews
 
