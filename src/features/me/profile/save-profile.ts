@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { uploadInSession } from '@/api/uploads/send-in-session'
 import { accountFailure, type AccountResult } from '@/features/account/account-result'
@@ -29,6 +29,10 @@ const signedOut = () => accountFailure('missing_token', '请先登录')
 const failed = (message: string) => accountFailure('network', message)
 const isSaved = (value: unknown): boolean => v.is(v.object({ userId: nonEmpty }), value)
 
+/** Three codes of six digits, or none. Some older profiles have others, which not every server takes back. */
+const isUsualRegion = (codes: readonly string[]): boolean =>
+  codes.length === 0 || (codes.length === 3 && codes.every((code) => /^\d{6}$/.test(code)))
+
 export async function updateConsumerProfile(
   userId: string,
   changes: ProfileChanges,
@@ -45,7 +49,9 @@ export async function updateConsumerProfile(
     notifyWorkListsChanged('profile')
     return { ok: true, data: decodeConsumerProfile(data, { defaultNickname: displayName }) }
   } catch (error) {
-    return failed(chineseTextOr(failureFacts(error).message, '资料保存失败，请稍后重试'))
+    const isForRegion = isRefusal(error) && !isUsualRegion(details.regionCodes)
+    const usual = isForRegion ? '请重新选择所在地区' : '资料保存失败，请稍后重试'
+    return failed(chineseTextOr(failureFacts(error).message, usual))
   }
 }
 

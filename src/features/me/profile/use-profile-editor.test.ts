@@ -47,6 +47,14 @@ it('keeps what was written when the answer is lost, and saves it again', async (
   expect(said()).toBe('个人信息已更新')
 })
 
+it('asks for the region again where the server takes back no half of one', async () => {
+  const editor = await openEditor()
+  editor.edit({ ...editor.draft.value, regionCodes: ['110000', '110100'] })
+  await phone.fail({ path: '/api/v1/profiles/*', method: 'PUT', does: 'refuse', status: 400 })
+  await editor.save()
+  expect(said()).toBe('请重新选择所在地区')
+})
+
 it('keeps a draft for whoever wrote it, and shows it to nobody else', async () => {
   const editor = await openEditor()
   editor.rename('晚晚')
