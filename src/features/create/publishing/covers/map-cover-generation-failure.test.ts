@@ -6,6 +6,7 @@ it.each<[string, number | undefined, string, boolean]>([
   [' UNAUTHORIZED ', undefined, 'login', false],
   ['insufficient_balance', 422, 'points', false],
   ['model_billing_terminal_replay', 409, 'refresh', true],
+  ['idempotency_key_in_use', 409, 'refresh', true],
   ['object_store_odd', undefined, 'upload', false],
   ['', 422, 'upload', false],
   ['unheard_of', 410, 'upload', false],

@@ -51,7 +51,12 @@ const ROWS: readonly Row[] = [
     copy: { message: '作品暂不可用，请返回作品列表核对作品和账号', action: 'reload' },
   },
   {
-    codes: ['model_billing_in_progress_replay', 'model_billing_start_in_progress', 'model_billing_terminal_replay'],
+    codes: [
+      'idempotency_key_in_use',
+      'model_billing_in_progress_replay',
+      'model_billing_start_in_progress',
+      'model_billing_terminal_replay',
+    ],
   },
   {
     codes: ['cover_state_unavailable'],
