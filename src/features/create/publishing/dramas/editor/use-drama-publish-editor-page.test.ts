@@ -202,6 +202,15 @@ it('saves a title and leaves the drama to readers whom only newer versions know'
   expect(patch).toEqual({ title, summary: drama.metadata.summary })
 })
 
+it('says with each save who may see a drama that was never published, as older ones don’t tell it', async () => {
+  Object.assign(drama, { releasePreset: undefined, visibility: undefined })
+  const { editor, run } = await open()
+  editor.type({ title })
+  await run(editor.saving.save)
+  const patch = app.server.calls.find(({ method }) => method === 'PATCH')?.body.patch
+  expect(patch).toMatchObject({ title, visibility: 'private_draft', release_preset: 'private' })
+})
+
 it('leaves alone who may see a drama that was published', async () => {
   const online = { online: approvedVersion, currentApproved: approvedVersion, may: ['canEdit', 'canSubmit'] as const }
   Object.assign(drama, { publication: samplePublication('published', { ...online, may: [...online.may] }) })
