@@ -43,7 +43,8 @@ async function ask(page: Page, path: string): Promise<unknown> {
 
 it('shares one sign-in and its refreshes among tabs, until one of them signs out', async () => {
   // The first visit to such a server may take longer than a start is given to open its page.
-  const guest = await openApp({ build: 'web', origin: await startOwnServer('web') })
+  // A tab that has just been opened doesn't know yet that the phone's clock is wrong.
+  const guest = await openApp({ build: 'web', origin: await startOwnServer('web'), clockAhead: 24 * 60 })
   await guest.page.locator('[data-route]').first().waitFor({ timeout: 60_000 })
   const one = await openApp({ build: 'web', path: TASKS, sameAs: guest })
   await signIn(one, '13900003333')

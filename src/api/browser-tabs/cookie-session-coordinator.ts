@@ -5,7 +5,7 @@ import { ApiClientError, failureFacts } from '../api-client-error'
 import type { CookieSessionCoordinator } from '../lane-instances'
 import type { SessionHolder, SessionLease } from '../session-holder'
 import { readAccessTokenClaims } from './access-token-claims'
-import { activeMarker, clearedMarker, isTokenOf, parseMarker, type CookieSessionMarker } from './session-marker'
+import { activeMarker, clearedMarker, isTokenOf, isTokenOver, parseMarker, type CookieSessionMarker } from './session-marker'
 import { createTokenExchange, type TabMessage } from './token-exchange'
 
 /** What one tab stores reaches the others a little later than its messages and locks do. */
@@ -149,7 +149,7 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
 
   async function askOtherTabs(marker: CookieSessionMarker): Promise<string | undefined> {
     const held = session.getAccessToken()
-    if (known?.revision === marker.revision && isTokenOf(marker, held)) return held
+    if (known?.revision === marker.revision && isTokenOf(marker, held) && !isTokenOver(held)) return held
     if (marker.state === 'cleared') return undefined
     return exchange.ask(marker.revision)
   }
@@ -159,7 +159,7 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
     if (!marker || message.revision !== marker.revision) return
     const held = session.getAccessToken()
     if (message.kind === 'request') {
-      if (!held || !known || !isTokenOf(known, held)) return
+      if (!held || !known || !isTokenOf(known, held) || isTokenOver(held)) return
       exchange.post({ kind: 'session', requestId: message.requestId, revision: marker.revision, accessToken: held })
     } else if (message.accessToken && isTokenOf(marker, message.accessToken)) {
       if (message.requestId) return exchange.answer(message.requestId, message.accessToken)

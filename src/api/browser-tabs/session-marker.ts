@@ -33,5 +33,9 @@ export function clearedMarker(ownerId: string): CookieSessionMarker {
 export function isTokenOf(marker: CookieSessionMarker, token: string | undefined): boolean {
   const claims = readAccessTokenClaims(token)
   if (!claims || marker.state !== 'active') return false
-  return claims.sub === marker.ownerId && claims.sid === marker.sessionId && claims.exp * 1000 > serverNowMs()
+  return claims.sub === marker.ownerId && claims.sid === marker.sessionId
 }
+
+/** Asked of a tab's own token only: one that has just been opened doesn't know the server's time yet, and uses what it is given. */
+export const isTokenOver = (token: string | undefined): boolean =>
+  (readAccessTokenClaims(token)?.exp ?? 0) * 1000 <= serverNowMs()
