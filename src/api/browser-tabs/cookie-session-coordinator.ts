@@ -5,7 +5,14 @@ import { ApiClientError, failureFacts } from '../api-client-error'
 import type { CookieSessionCoordinator } from '../lane-instances'
 import type { SessionHolder, SessionLease } from '../session-holder'
 import { readAccessTokenClaims } from './access-token-claims'
-import { activeMarker, clearedMarker, isTokenOf, isTokenOver, parseMarker, type CookieSessionMarker } from './session-marker'
+import {
+  activeMarker,
+  clearedMarker,
+  isTokenOf,
+  isTokenOver,
+  parseMarker,
+  type CookieSessionMarker,
+} from './session-marker'
 import { createTokenExchange, type TabMessage } from './token-exchange'
 
 /** What one tab stores reaches the others a little later than its messages and locks do. */
