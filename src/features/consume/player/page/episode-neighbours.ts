@@ -1,6 +1,6 @@
 import { computed, shallowReactive, shallowRef } from 'vue'
 import { canPreloadOnNetwork, PRELOAD_POLICY_ENABLED } from '@/lib/preload-policy'
-import { serverNowMs } from '@/platform/clock'
+import { monotonicNowMs, serverNowMs } from '@/platform/clock'
 import { isDataSaverActive, type NetworkState, type NetworkType } from '@/platform/network'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
 import {
@@ -50,7 +50,7 @@ export function createEpisodeNeighbours(core: PlayerPageCore) {
   let nextStage: 'none' | 'early' | 'near-end' = 'none'
   let nextValidUntilMs = 0
 
-  const isAllowed = (): boolean => isNetworkGood && serverNowMs() >= pausedUntilMs
+  const isAllowed = (): boolean => isNetworkGood && monotonicNowMs() >= pausedUntilMs
 
   function invalidate(): void {
     previousRequests += 1
@@ -184,7 +184,7 @@ export function createEpisodeNeighbours(core: PlayerPageCore) {
     forgetDenied: () => void (shown.deniedEpisodeIds = []),
 
     takeMemoryWarning(): void {
-      pausedUntilMs = serverNowMs() + MEMORY_PAUSE_MS
+      pausedUntilMs = monotonicNowMs() + MEMORY_PAUSE_MS
       reset()
     },
     /** The viewer may have asked for less data meanwhile. */
