@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { clearAccountClosureRecovery, getConsumerApiClient } from '@/api/consumer-auth'
 import { accountFailure, type AccountFailure, type AccountResult } from './account-result'
+import { beginWait } from './begin-wait'
 import { checkCode, checkCooldown, checkNewPassword, checkPhone, phoneE164Of, weakPassword } from './credential-rules'
 import { forgetResetToken, readResetToken, writeResetToken } from './reset-token'
 import { captureSignInService } from './sign-in-attempt'
@@ -12,7 +13,7 @@ import {
   type SmsChallengeIssue,
 } from './sign-in-decode'
 import { mapSmsChallengeFailure } from './sign-in-failures'
-import { beginWait, smsWaits } from './sms-cooldowns'
+import { smsWaits } from './sms-cooldowns'
 
 /** Packs the code for the next page; nothing is sent. */
 export async function verifyResetCode(

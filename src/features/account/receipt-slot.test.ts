@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { signInAs, signOut } from '../../../tests/support/account-app'
 import { createReceiptSlot } from './receipt-slot'
 
@@ -32,6 +33,8 @@ it('keeps it for two minutes', () => {
   vi.advanceTimersByTime(119_999)
   const second = slot.issue('done again')
   expect(slot.take(key)).toBeNull()
+  // A browser may learn only now that the phone's clock is a day ahead.
+  noteServerTime(Date.now() - 86_400_000, monotonicNowMs())
   vi.advanceTimersByTime(120_000)
   expect(slot.take(second)).toBeNull()
 })

@@ -1,8 +1,8 @@
 import { getConsumerSession } from '@/api/consumer-auth'
-import { serverNowMs } from '@/platform/clock'
 import { randomBase36 } from '@/platform/random'
+import { beginWait } from './begin-wait'
 
-const LIFETIME_MS = 120_000
+const LIFETIME_SECONDS = 120
 
 export interface ReceiptSlot<Receipt> {
   /** Gives the key for the address of the page that shows the receipt; "" when nobody is there to own it. */
@@ -24,7 +24,7 @@ export interface ReceiptSlotOptions {
  * key, and the receipt itself stays in memory. There is one at a time.
  */
 export function createReceiptSlot<Receipt>({ prefix, readOwner }: ReceiptSlotOptions): ReceiptSlot<Receipt> {
-  let held: { key: string; receipt: Receipt; owner: string | undefined; endsAtMs: number } | undefined
+  let held: { key: string; receipt: Receipt; owner: string | undefined; secondsLeft: () => number } | undefined
   let isListening = false
   const clear = (): void => void (held = undefined)
 
@@ -41,11 +41,11 @@ export function createReceiptSlot<Receipt>({ prefix, readOwner }: ReceiptSlotOpt
       if (owner === '') return ''
       if (readOwner) endWithSession()
       const key = `${prefix}${Date.now().toString(36)}-${randomBase36(10)}`
-      held = { key, receipt, owner, endsAtMs: serverNowMs() + LIFETIME_MS }
+      held = { key, receipt, owner, secondsLeft: beginWait(LIFETIME_SECONDS) }
       return key
     },
     take(key) {
-      if (held && held.endsAtMs <= serverNowMs()) clear()
+      if (held?.secondsLeft() === 0) clear()
       if (held?.key !== key || held.owner !== readOwner?.()) return null
       const { receipt } = held
       clear()

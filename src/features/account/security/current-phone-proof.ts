@@ -1,16 +1,21 @@
 import { getConsumerSession } from '@/api/consumer-auth'
-import { serverNowMs } from '@/platform/clock'
+import { beginWait } from '../begin-wait'
 import { readSessionOwner } from '../session-currency'
 
-const LIFETIME_MS = 300_000
+const LIFETIME_SECONDS = 300
 
-let held: { proof: string; owner: string; accessToken: string | undefined; endsAtMs: number } | undefined
+let held: { proof: string; owner: string; accessToken: string | undefined; secondsLeft: () => number } | undefined
 
 /** Proves to the service that the current number is theirs. It counts only together with the access token it was given for. */
 export function storeCurrentPhoneProof(proof: string): boolean {
   const owner = readSessionOwner()
   if (owner) {
-    held = { proof, owner, accessToken: getConsumerSession().getAccessToken(), endsAtMs: serverNowMs() + LIFETIME_MS }
+    held = {
+      proof,
+      owner,
+      accessToken: getConsumerSession().getAccessToken(),
+      secondsLeft: beginWait(LIFETIME_SECONDS),
+    }
   }
   return owner !== ''
 }
@@ -18,7 +23,7 @@ export function storeCurrentPhoneProof(proof: string): boolean {
 export function readCurrentPhoneProof(): string | null {
   const isGood =
     held &&
-    held.endsAtMs > serverNowMs() &&
+    held.secondsLeft() > 0 &&
     held.owner === readSessionOwner() &&
     held.accessToken === getConsumerSession().getAccessToken()
   if (!isGood) clearCurrentPhoneProof()

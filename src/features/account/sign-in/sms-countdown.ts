@@ -1,5 +1,5 @@
 import { onScopeDispose, ref } from 'vue'
-import { beginWait } from '../sms-cooldowns'
+import { beginWait } from '../begin-wait'
 
 const DEFAULT_SECONDS = 60
 
