@@ -101,7 +101,7 @@ it.each(SERVERS)('publishes a drama, takes it down and brings it back with a ser
   await expect.poll(() => readActions(screen)).toEqual(['刷新详情'])
 
   // Three minutes later the request can't be on its way any more.
-  await page.clock.install()
+  await page.clock.install({ time: await page.evaluate(() => Date.now()) })
   await page.clock.fastForward('03:00')
   await service.clearFaults()
   await tap('刷新详情')
