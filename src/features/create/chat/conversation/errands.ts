@@ -5,6 +5,8 @@ import { messageIdOf } from '../ledger/standing'
 import {
   awaitedMessage,
   findStored,
+  replyRowId,
+  saidAtMs,
   withOpenMessages,
   type MessageStep,
   type OpenMessage,
@@ -161,12 +163,11 @@ export function createErrands({ state, chatId }: ConversationCore, target: ChatT
     /** Shows that a reply is coming, or as much of it as there is. */
     showReply(errand: Errand, changes: Partial<ChatDisplayMessage> | undefined): void {
       const { turn, reply } = errand
-      const { clientRequestId, createdAt: timestamp } = turn
       const empty = {
-        id: `ai-${clientRequestId}`,
+        id: replyRowId(turn),
         role: 'assistant',
         content: '',
-        timestamp,
+        timestamp: saidAtMs(turn),
         showThinking: true,
       } as const
       errand.reply = changes && { ...(reply ?? empty), ...changes }

@@ -1,5 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import type { InputIntent } from '../api/chat-records'
+import { mergeHandoffHistory } from '../interview/m2-handoff'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import type { Rows } from '../messages/row-list'
 import { listPendingTurns, savePendingTurn, type PendingTurn } from '../records/pending-turns'
@@ -172,4 +174,17 @@ it.each<[Partial<PendingTurn>, Partial<OpenMessage>, string]>([
 ])('tells how a message stands: %j %j', (record, changes, expected) => {
   const { kind, label, action } = rowStatusOf(message(changes, record), false) ?? {}
   expect([kind, label, action].filter(Boolean).join(' ')).toBe(expected)
+})
+
+it.each([-24, 24])('keeps what was said in its order on a phone whose clock is %d hours ahead', (hours) => {
+  const serverMs = Date.now() - hours * 3_600_000
+  noteServerTime(serverMs, monotonicNowMs())
+  const said = withOpenMessages([], [message({ turn: { ...turn, createdAt: Date.now() } })])
+  const asked = {
+    id: 'q',
+    role: 'assistant' as const,
+    text: '采访先到这里？',
+    createdAt: new Date(serverMs + 5000).toISOString(),
+  }
+  expect(mergeHandoffHistory(said, [asked]).map(({ content }) => content)).toEqual(['外婆', asked.text])
 })

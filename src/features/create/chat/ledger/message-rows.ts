@@ -1,3 +1,4 @@
+import { serverNowMs } from '@/platform/clock'
 import { TURN_FAILURE_CODES } from '../conversation/chat-errors'
 import { markdownOf } from '../messages/assistant-replies'
 import type { ChatDisplayMessage, TurnStatus } from '../messages/display-message'
@@ -108,18 +109,27 @@ function withMessage(rows: Rows, message: OpenMessage): Rows {
   return insertAt(withUser, withUser.indexOf(answer ?? user) + 1, [reply])
 }
 
+/** Answers tell the server's time only to the second. */
+const PRECISION_MS = 2000
+
+/** When it was said by the server's clock, as the history tells it: by another one it would stand elsewhere among its words. */
+export function saidAtMs({ createdAt }: Pick<PendingTurn, 'createdAt'>): number {
+  const behindMs = Math.round(serverNowMs() - Date.now())
+  return Math.abs(behindMs) < PRECISION_MS ? createdAt : createdAt + behindMs
+}
+
 const localRows = new WeakMap<PendingTurn, ChatDisplayMessage>()
 
 function localRow(turn: PendingTurn): ChatDisplayMessage {
   const known = localRows.get(turn)
   if (known) return known
-  const { text: content, createdAt: timestamp } = turn
+  const { text: content } = turn
   const isFirst = messageIdOf(turn) === turn.clientRequestId
   const row: ChatDisplayMessage = {
     id: userRowId(turn),
     role: 'user',
     content,
-    timestamp,
+    timestamp: saidAtMs(turn),
     initialPlainText: isFirst && isPlainText(turn),
     ...markdownOf(content),
   }
@@ -128,9 +138,10 @@ function localRow(turn: PendingTurn): ChatDisplayMessage {
 }
 
 /** Before everything that was said later, on this phone or another. Numbers count within one chat. */
-function placeOf(rows: Rows, { turn: { afterSeq, createdAt }, isEarlier }: OpenMessage): number {
-  const after = isEarlier ? 0 : afterSeq
-  const next = rows.findIndex(({ seq, timestamp }) => seq !== undefined && seq > after && timestamp > createdAt)
+function placeOf(rows: Rows, { turn, isEarlier }: OpenMessage): number {
+  const after = isEarlier ? 0 : turn.afterSeq
+  const saidAt = saidAtMs(turn)
+  const next = rows.findIndex(({ seq, timestamp }) => seq !== undefined && seq > after && timestamp > saidAt)
   return next < 0 ? rows.length : next
 }
 
