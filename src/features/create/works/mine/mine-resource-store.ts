@@ -14,14 +14,13 @@ export interface MineResourceStoreOptions extends MineResourceSource {
   /** The one that this was made for is still signed in. */
   isCurrent(): boolean
   cache: PageCache
-  now?: () => number
 }
 
 export type MineResourceStore = ReturnType<typeof createMineResourceStore>
 
 /** What the server and the phone's copies have told of one account. Nobody is asked twice for what is still fresh. */
 export function createMineResourceStore(options: MineResourceStoreOptions) {
-  const { accountId, cache, load, validate, now = Date.now } = options
+  const { accountId, cache, load, validate } = options
   const queries = createQueryCache<unknown>({ unusedMs: Infinity, ageMs })
   const copies = createMineResourceCopies(cache, accountId, isCurrent)
   const adoptions = new Map<MineResourceKind, Promise<void>>()
@@ -37,7 +36,7 @@ export function createMineResourceStore(options: MineResourceStoreOptions) {
 
   function keep<Kind extends MineResourceKind>(kind: Kind, data: MineResources[Kind]): MineResources[Kind] {
     const kept = keepUnchanged(dataOf(kind), data)
-    void copies.write(kind, kept, now())
+    void copies.write(kind, kept, Date.now())
     return kept
   }
 
@@ -52,8 +51,7 @@ export function createMineResourceStore(options: MineResourceStoreOptions) {
     const epoch = epochs.get(kind)
     const copy = await copies.read(kind).catch(() => null)
     if (!copy || !isCurrent() || epoch !== epochs.get(kind) || dataOf(kind)) return
-    const ageMs = now() - copy.updatedAt
-    const isYoung = ageMs >= 0 && ageMs < MINE_RESOURCE_TTL_MS
+    const isYoung = ageMs(copy.updatedAt) < MINE_RESOURCE_TTL_MS
     if (isYoung && validate(kind, copy.data)) queries.write(kind, copy.data, copy.updatedAt)
   }
 
