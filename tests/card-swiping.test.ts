@@ -11,8 +11,12 @@ it('moves the cards with the finger, one at a time, also from a button', async (
   const section = page.locator('#video-pager')
   const pager = section.locator('.video-card-pager')
   await pager.scrollIntoViewIfNeeded()
+  /** Cards follow the finger with the next frame. */
   const topOf = (index: number) =>
-    section.locator(`[data-index="${index}"]`).evaluate((card) => card.getBoundingClientRect().top)
+    section.locator(`[data-index="${index}"]`).evaluate(async (card) => {
+      for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame)
+      return card.getBoundingClientRect().top
+    })
   const restTop = await topOf(0)
   const tapButton = section.locator('.card-frame:not([inert]) button')
   const button = await tapButton.boundingBox()
