@@ -26,8 +26,9 @@ it.each(['is lost', 'never comes'])('leads on although the document that was ask
   await page.getByRole('heading', { name: 'AI 服务与数据使用' }).waitFor()
   await service.fail({ path: '/api/v1/auth/ai-consent', does: 'answer-late', delayMs: 600 })
   await page.route('**/privacy-policy*.js', async (route) => {
+    if (fate === 'never comes') return
     await page.waitForTimeout(1200)
-    if (fate === 'is lost') await route.abort()
+    await route.abort()
   })
   const accept = page.getByRole('button', { name: '同意并继续' })
   await accept.tap()
