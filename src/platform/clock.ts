@@ -31,6 +31,15 @@ export function noteAnswerDate(headers: Headers, sentAtMs: number): void {
   noteServerTime(Date.parse(headers.get('date') ?? ''), sentAtMs)
 }
 
+/**
+ * When something was by the server's clock that `Date.now()` has stamped, to compare it with what the server tells. Since that is
+ * known only to the second, a clock that is about right counts as right.
+ */
+export function serverTimeOf(stampMs: number): number {
+  const behindMs = Math.round(serverNowMs() - Date.now())
+  return Math.abs(behindMs) < 2 * PRECISION_MS ? stampMs : stampMs + behindMs
+}
+
 /** For tests. */
 export const forgetServerTime = (): void => void (serverOriginMs = Number.NaN)
 

@@ -1,4 +1,5 @@
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { serverTimeOf } from '@/platform/clock'
 import { readReaderBookmark, readerStorage } from '../reader-storage'
 
 const keyOf = (releaseId: string): string => `lumo.reading.progress.unsent.${releaseId}`
@@ -17,5 +18,6 @@ export function recallUnsentPlace(releaseId: string): (heardAt: string) => boole
   const owner = readerStorage.get(keyOf(releaseId))
   const bookmark = readReaderBookmark(readerStorage, { kind: 'release', releaseId })
   if (!owner || !bookmark) return () => false
-  return (heardAt) => owner === getConsumerLoginIdentity()?.userId && bookmark.updatedAt > Date.parse(heardAt)
+  return (heardAt) =>
+    owner === getConsumerLoginIdentity()?.userId && serverTimeOf(bookmark.updatedAt) > Date.parse(heardAt)
 }

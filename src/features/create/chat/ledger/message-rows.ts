@@ -1,4 +1,4 @@
-import { serverNowMs } from '@/platform/clock'
+import { serverTimeOf } from '@/platform/clock'
 import { TURN_FAILURE_CODES } from '../conversation/chat-errors'
 import { markdownOf } from '../messages/assistant-replies'
 import type { ChatDisplayMessage, TurnStatus } from '../messages/display-message'
@@ -109,14 +109,8 @@ function withMessage(rows: Rows, message: OpenMessage): Rows {
   return insertAt(withUser, withUser.indexOf(answer ?? user) + 1, [reply])
 }
 
-/** Answers tell the server's time only to the second. */
-const PRECISION_MS = 2000
-
-/** When it was said by the server's clock, as the history tells it: by another one it would stand elsewhere among its words. */
-export function saidAtMs({ createdAt }: Pick<PendingTurn, 'createdAt'>): number {
-  const behindMs = Math.round(serverNowMs() - Date.now())
-  return Math.abs(behindMs) < PRECISION_MS ? createdAt : createdAt + behindMs
-}
+/** As the history tells it: by another clock it would stand elsewhere among its words. */
+export const saidAtMs = ({ createdAt }: Pick<PendingTurn, 'createdAt'>): number => serverTimeOf(createdAt)
 
 const localRows = new WeakMap<PendingTurn, ChatDisplayMessage>()
 
