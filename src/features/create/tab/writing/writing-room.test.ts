@@ -205,6 +205,8 @@ it('goes on with what points were bought for also when a call gets lost on the w
   phone.act.buyPoints()
   await call('/dev/interviewer', { points: 500 })
   await call('/dev/faults', { path: `${ROOT}/chats/*/input-intents`, method: 'POST', does: 'drop-request', times: 1 })
+  // A timer may end a moment before the clock says so.
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now())
   phone = await openPage()
   const isTold = (): boolean =>
     phone.room.rows.value.some(({ seq, content }) => seq !== undefined && content === TOLD[0])

@@ -1,7 +1,6 @@
 import { onScopeDispose, watch } from 'vue'
 import { isRefusal } from '@/api/api-client-error'
 import { subscribePointsArrived } from '@/features/wallet/points-arrived'
-import { monotonicNowMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { steadyStorage } from '@/platform/steady-storage'
 import {
@@ -51,12 +50,12 @@ const PAUSES_MS = [2000, 10_000, 30_000]
 
 const NOT_BEGUN = '故事未能开始，可在聊天中重新发起'
 
-/** When a step was tried last. */
+/** How a step was tried last. */
 interface Trial {
   occasion: string
   lostCalls: number
-  /** Never, once it was refused. */
-  againAtMs: number
+  /** The pause after a lost call is over. After a refusal none ends. */
+  mayRepeat: boolean
 }
 
 /**
@@ -79,7 +78,7 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
   function isDue({ key, record }: StoredContinuation): boolean {
     const last = trials.get(key)
     const isOpen = record.kind !== 'writing' || Boolean(yes?.mayRepeat())
-    return isOpen && (last?.occasion !== shortage.occasion() || monotonicNowMs() >= last.againAtMs)
+    return isOpen && (last?.occasion !== shortage.occasion() || last.mayRepeat)
   }
 
   /** What somebody has just bought points for, or else what waits in this talk. Halted work belongs to "my stories". */
@@ -156,11 +155,14 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
   function noteTrial({ key }: StoredContinuation, occasion: string, end: 'refused' | 'unheard'): void {
     const last = trials.get(key)
     const lostCalls = end === 'unheard' ? (last?.occasion === occasion ? last.lostCalls : 0) + 1 : 0
-    const pauseMs = PAUSES_MS[lostCalls - 1] ?? Infinity
-    trials.set(key, { occasion, lostCalls, againAtMs: monotonicNowMs() + pauseMs })
-    if (pauseMs === Infinity) return
+    const pauseMs = PAUSES_MS[lostCalls - 1]
+    const trial: Trial = { occasion, lostCalls, mayRepeat: false }
+    trials.set(key, trial)
+    if (pauseMs === undefined) return
+    // The timer itself says that the pause is over: it may end a moment before the clock says so.
     const timer = setTimeout(() => {
       timers.delete(timer)
+      trial.mayRepeat = true
       void resume()
     }, pauseMs)
     timers.add(timer)
