@@ -4,13 +4,14 @@ import { isObjectRecord } from '@/lib/object-record'
 import { formatPaymentTime, formatPointCount, formatYuan, formatYuanShort } from '../payments/money-texts'
 import { validOrderNo } from '../payments/order-details'
 import { decodePointOrder, type PointOrder } from '../payments/point-order'
-import { pointOrderStatusLabel } from '../payments/point-order-status'
-import { isProductionOrderState, PRODUCTION_STATE_LABELS } from '../production/production-terms'
+import { describePointOrder } from '../payments/point-order-status'
+import { productionStateOf } from '../production/production-states'
 import { normalizeHotPromoLifecycle, type HotPromoLifecycle } from './hot-promo-lifecycle'
 import { hotPromoStatusBadge, type BadgeTone } from './hot-promo-texts'
 
 export const ORDER_LIST_KINDS = ['hot-promo', 'production', 'points'] as const
 export type OrderKind = (typeof ORDER_LIST_KINDS)[number]
+export type OrderTone = BadgeTone | 'pending'
 
 interface OrderRow {
   id: string
@@ -22,8 +23,9 @@ interface OrderRow {
 }
 export interface ProductionOrderItem extends OrderRow {
   kind: 'production'
-  /** The server's state, or what a page says in its place. */
+  /** As people read it. */
   status: string
+  tone: OrderTone
   storyTitle: string | null
 }
 export interface HotPromoOrderItem extends OrderRow {
@@ -35,6 +37,7 @@ export interface PointOrderItem extends OrderRow {
   kind: 'points'
   /** As people read it. */
   status: string
+  tone: OrderTone
 }
 export type OrderListItem = ProductionOrderItem | HotPromoOrderItem | PointOrderItem
 
@@ -84,10 +87,12 @@ export function toProductionOrderItem(record: unknown): ProductionOrderItem | nu
   const order = decodeOrNull(productionOrderSchema, record)
   if (!order) return null
   const { title, priceCnyMinor } = order.packageSnapshot
+  const { label: status, tone } = productionStateOf(order.state)
   return {
     id: order.orderId,
     kind: 'production',
-    status: order.state,
+    status,
+    tone,
     orderNo: validOrderNo(order.orderNo),
     title: decodeOrNull(filledTrimmed, title) ?? '专业承制订单',
     storyTitle: productionStoryLink(order)?.title ?? null,
@@ -127,54 +132,20 @@ export function toPointOrderItem(record: unknown): PointOrderItem | null {
   const order = decodePointOrder(record)
   const { createdAt, orderNo } = isObjectRecord(record) ? record : {}
   if (!order.ok || decodeOrNull(filledTrimmed, createdAt) === null) return null
+  const { label: status, isOpen } = describePointOrder(order.data)
   return {
     id: order.data.orderId,
     kind: 'points',
     title: '购买积分',
     orderNo: validOrderNo(orderNo),
-    status: pointOrderStatusLabel(order.data),
+    status,
+    tone: isOpen ? 'pending' : 'neutral',
     amountLabel: pointsAmount(order.data),
     createdAt: formatOrderTime(createdAt),
   }
 }
 
-/** What the page of one production says in place of the order's state. */
-export const PRODUCTION_STATUSES = {
-  disputed: '支付争议待核验',
-  underReview: '支付状态待核验',
-  unconfirmed: '待确认',
-  confirmed: '已确认',
-} as const
-const TOLD: readonly string[] = [...Object.values(PRODUCTION_STATUSES), ...Object.values(PRODUCTION_STATE_LABELS)]
-
-export function orderStatusLabel(item: OrderListItem): string {
-  switch (item.kind) {
-    case 'hot-promo':
-      return hotPromoStatusBadge(item.lifecycle).label
-    case 'points':
-      return item.status
-    case 'production':
-      if (TOLD.includes(item.status)) return item.status
-      return isProductionOrderState(item.status) ? PRODUCTION_STATE_LABELS[item.status] : '状态确认中'
-  }
-}
-
-const SUCCESS = ['已付款', '已支付', '已交付', '已接单', '已确认']
-const PENDING = [
-  '待付款',
-  '待支付',
-  '待确认',
-  '制作中',
-  '推广处理中',
-  '处理中',
-  '退款处理中',
-  PRODUCTION_STATUSES.disputed,
-  PRODUCTION_STATUSES.underReview,
-]
-
-export function orderStatusTone(item: OrderListItem): BadgeTone | 'pending' {
-  if (item.kind === 'hot-promo') return hotPromoStatusBadge(item.lifecycle).tone
-  const label = orderStatusLabel(item)
-  if (SUCCESS.includes(label)) return 'success'
-  return PENDING.includes(label) ? 'pending' : 'neutral'
-}
+export const orderStatusLabel = (item: OrderListItem): string =>
+  item.kind === 'hot-promo' ? hotPromoStatusBadge(item.lifecycle).label : item.status
+export const orderStatusTone = (item: OrderListItem): OrderTone =>
+  item.kind === 'hot-promo' ? hotPromoStatusBadge(item.lifecycle).tone : item.tone

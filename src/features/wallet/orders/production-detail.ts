@@ -9,9 +9,8 @@ import {
   productionPendingAmount,
   productionPriceRows,
 } from '../production/production-terms'
+import { isProductionBought, productionStateOf } from '../production/production-states'
 import {
-  orderStatusLabel,
-  PRODUCTION_STATUSES,
   productionOrderSchema,
   productionStoryLink,
   toProductionOrderItem,
@@ -66,15 +65,25 @@ export interface ProductionOrderDetail extends ProductionOrderItem {
   }
 }
 
-const BOUGHT = ['paid', 'accepted', 'in_production', 'delivered']
 const isDisputed = (payment: PaymentRecordView | null): boolean => payment?.state === 'chargeback'
 const isUnderReview = (payment: PaymentRecordView | null): boolean =>
   payment?.state === 'reconciling' || payment?.state === 'unknown'
 
+export const isPaymentInDoubt = (payment: PaymentRecordView | null): boolean =>
+  isDisputed(payment) || isUnderReview(payment)
+
+type Status = Pick<ProductionOrderItem, 'status' | 'tone'>
+
 /** What is said of the payment as long as nobody can say more of the order. */
-function doubtOf(payment: PaymentRecordView | null, state: string): string | null {
-  if (isDisputed(payment)) return PRODUCTION_STATUSES.disputed
-  return isUnderReview(payment) && state !== 'cancelled' ? PRODUCTION_STATUSES.underReview : null
+function doubtOf(payment: PaymentRecordView | null, state: string): Status | null {
+  if (isDisputed(payment)) return { status: '支付争议待核验', tone: 'pending' }
+  return isUnderReview(payment) && state !== 'cancelled' ? { status: '支付状态待核验', tone: 'pending' } : null
+}
+
+/** Where friends have paid for all of it, its buyer only confirms. */
+function coveredStatusOf(pendingAmountMinor: number | null, isCoveredAndPaid: boolean): Status | null {
+  if (pendingAmountMinor === 0) return { status: '待确认', tone: 'pending' }
+  return isCoveredAndPaid ? { status: '已确认', tone: 'success' } : null
 }
 
 const REASONS = new Map([
@@ -137,16 +146,16 @@ export function toProductionDetail(record: unknown): ProductionOrderDetail | nul
   const { state, paymentId, packageSnapshot: terms, consultantAssigned } = order
   const payment = viewPaymentRecord(order.payment, item.id, 'production_order', paymentId)
   const priceRows = productionPriceRows(terms)
-  const fullyCovered = priceRows.length > 0 && terms.priceCnyMinor === 0 && BOUGHT.includes(state)
+  const fullyCovered = priceRows.length > 0 && terms.priceCnyMinor === 0 && isProductionBought(state)
   const pendingAmountMinor = productionPendingAmount(state, paymentId, terms)
   const consultant = consultantOf(order)
-  const status =
-    doubtOf(payment, state) ??
-    (pendingAmountMinor === 0 ? PRODUCTION_STATUSES.unconfirmed : null) ??
-    (fullyCovered && state === 'paid' ? PRODUCTION_STATUSES.confirmed : orderStatusLabel(item))
+  const { phase } = productionStateOf(state)
   const isPaid = payment?.settled === true && ['succeeded', 'partially_refunded'].includes(payment.state)
 
-  const told = { ...item, status }
+  const told = {
+    ...item,
+    ...(doubtOf(payment, state) ?? coveredStatusOf(pendingAmountMinor, fullyCovered && state === 'paid')),
+  }
   return {
     ...told,
     payment,
@@ -163,10 +172,9 @@ export function toProductionDetail(record: unknown): ProductionOrderDetail | nul
       sourceVersionId: order.sourceVersionId,
       story: productionStoryLink(order),
       estimatedQuantityLabel: productionEstimateLabel(terms),
-      canCancelPending: state === 'awaiting_payment',
+      canCancelPending: phase === 'unpaid',
       consultantAssigned: consultant ? true : consultantAssigned,
-      awaitingConsultant:
-        consultantAssigned === false && ['paid', 'accepted'].includes(state) && (fullyCovered || isPaid),
+      awaitingConsultant: consultantAssigned === false && phase === 'paid' && (fullyCovered || isPaid),
       progress: progressOf(told),
     },
   }

@@ -57,13 +57,13 @@ export function readOrderPayment(
   answer: unknown,
   orderId: string,
   paidText: string,
-  paidStates: readonly string[] = ['paid'],
+  isPaid = (state: string): boolean => state === 'paid',
 ): OrderPayment {
   const order = orderInAnswer(answer)
   if (!isObjectRecord(order) || order.orderId !== orderId || typeof order.state !== 'string') {
     return unclearPayment(orderId)
   }
   const { state } = order
-  if (paidStates.includes(state)) return { ok: true, orderId, state, message: paidText }
+  if (isPaid(state)) return { ok: true, orderId, state, message: paidText }
   return hasOrderEnded(order) ? unclearPayment(orderId, '订单未完成，请查询订单状态后再试。') : unclearPayment(orderId)
 }

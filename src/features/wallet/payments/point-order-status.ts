@@ -34,6 +34,8 @@ export interface PointOrderStatusView {
   /** It may still change by itself. */
   polling: boolean
   refreshable: boolean
+  /** Nobody can say yet how it ends. */
+  isOpen: boolean
 }
 
 const OPEN = ['created', 'pending']
@@ -193,8 +195,8 @@ export function describePointOrder(order?: PointOrder): PointOrderStatusView {
       ? '订单结果尚待核验，积分到账以账本记录为准。'
       : '支付结果确认后会在这里更新。'
   const wallet = order ? walletPaymentOf(order) : null
-  const finding =
-    (order && (findRefund(order) ?? findEnd(order, wallet, usual))) ?? found('needs_review', '待确认', usual)
+  const known = order && (findRefund(order) ?? findEnd(order, wallet, usual))
+  const finding = known ?? found('needs_review', '待确认', usual)
   const { phase, label } = finding
   const tellsLabel = phase === 'replaced' || Boolean(order?.refund ?? order?.appleRefundState)
   return {
@@ -205,6 +207,7 @@ export function describePointOrder(order?: PointOrder): PointOrderStatusView {
     heading: HEADINGS[phase] ?? (tellsLabel ? label : '交易结果待确认'),
     polling: !order || mayChange(order),
     refreshable: ['pending', 'needs_review', 'refunding'].includes(phase),
+    isOpen: !known || ['awaiting_payment', 'pending', 'refunding'].includes(phase),
   }
 }
 
@@ -217,5 +220,3 @@ export function isPointOrderSettled(order: PointOrder): boolean {
 
 /** Whoever has seen it may buy anew. */
 export const isPointOrderOver = (order: PointOrder): boolean => isPointOrderSettled(order) || isInNewState(order)
-
-export const pointOrderStatusLabel = (order: PointOrder): string => describePointOrder(order).label

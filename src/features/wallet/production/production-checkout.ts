@@ -13,6 +13,7 @@ import { paymentChannelOf } from '../payments/payment-capability'
 import { resolveOrderRoute } from '../payments/payment-route'
 import { isWalletPaymentClient } from '../payments/wallet-hand-off'
 import { WALLETS } from '../payments/wallets'
+import { isProductionBought } from './production-states'
 
 const PURPOSE = 'production-service'
 
@@ -45,12 +46,9 @@ function explainCheckout(error: unknown, orderId: string): OrderPaymentFailure {
   return explainRefusedCheckout(error, explainPayment(error, orderId), orderId, REFUSED)
 }
 
-/** A paid order is soon accepted. */
-export const PAID: readonly string[] = ['paid', 'accepted', 'in_production', 'delivered']
-
 /** What the server says of an order, once it was asked to be paid. */
 const productionOutcomeFromOrder = (reply: unknown, orderId: string): OrderPayment =>
-  readOrderPayment(reply, orderId, '承制订单已支付。', PAID)
+  readOrderPayment(reply, orderId, '承制订单已支付。', isProductionBought)
 
 const production: PayableKind = {
   path: '/api/v1/production-orders',

@@ -1,6 +1,7 @@
 import { isObjectRecord } from '@/lib/object-record'
 import { formatYuan } from '../payments/money-texts'
 import type { FactRow } from '../payments/order-details'
+import { productionStateOf } from './production-states'
 
 type Wire = Readonly<Record<string, unknown>>
 
@@ -16,22 +17,6 @@ export function productionUnitLabel(edition: unknown, unit: unknown): string | n
   const known = editionOf(edition)
   return known?.unit === unit ? (known?.unitLabel ?? null) : null
 }
-
-const STATES = {
-  awaiting_payment: '待付款',
-  paid: '已付款',
-  accepted: '已接单',
-  in_production: '制作中',
-  delivered: '已交付',
-  cancelled: '已取消',
-  rejected: '未接单',
-  refunded: '已退款',
-  closed: '已关闭',
-} as const
-export type ProductionOrderState = keyof typeof STATES
-export const PRODUCTION_STATE_LABELS: Readonly<Record<ProductionOrderState, string>> = STATES
-export const isProductionOrderState = (value: unknown): value is ProductionOrderState =>
-  typeof value === 'string' && Object.hasOwn(STATES, value)
 
 /** In fen. */
 export const isAmount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0
@@ -83,7 +68,7 @@ export function productionPriceRows(terms: unknown): FactRow[] {
 /** What the buyer still has to pay, or to confirm when it is 0. Null when nothing waits for them. */
 export function productionPendingAmount(state: unknown, paymentId: unknown, terms: unknown): number | null {
   const { priceCnyMinor, pricingRevision } = isObjectRecord(terms) ? terms : {}
-  if (state !== 'awaiting_payment' || !isAmount(priceCnyMinor)) return null
+  if (productionStateOf(state).phase !== 'unpaid' || !isAmount(priceCnyMinor)) return null
   if (priceCnyMinor > 0) return priceCnyMinor
   return isCount(pricingRevision) && !paymentId ? 0 : null
 }

@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull, trimmedOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
-import { isProductionOrderState, PRODUCTION_STATE_LABELS, type ProductionOrderState } from './production-terms'
+import { productionStateOf } from './production-states'
 
 const pageSchema = v.object({ items: v.array(v.unknown()), nextCursor: v.nullish(v.string()) })
 const orderSchema = v.fallback(
@@ -19,8 +19,6 @@ const orderSchema = v.fallback(
     storyAssetId: null,
   },
 )
-/** Under an order in any other state a story is being filmed, or has been. */
-const NOT_FILMED: readonly ProductionOrderState[] = ['awaiting_payment', 'cancelled', 'rejected', 'refunded', 'closed']
 
 /** An order under which a story is filmed. What it doesn't name is null. */
 export type FilmingOrder = v.InferOutput<typeof orderSchema>
@@ -56,7 +54,7 @@ export async function fetchFilmingOrders(): Promise<readonly FilmingOrder[] | nu
   } catch {
     return null
   }
-  return orders.filter(({ state }) => !isProductionOrderState(state) || !NOT_FILMED.includes(state))
+  return orders.filter(({ state }) => !['unpaid', 'over'].includes(productionStateOf(state).phase))
 }
 
 export function findFilm(orders: readonly FilmingOrder[], { assetId, versionId }: ProducedStory): StoryFilm | null {
@@ -66,8 +64,7 @@ export function findFilm(orders: readonly FilmingOrder[], { assetId, versionId }
       ((versionId !== null && sourceVersionId === versionId) || (assetId !== '' && storyAssetId === assetId)),
   )
   if (!order?.orderId) return null
-  const { orderId, state } = order
-  return { orderId, label: `视频${isProductionOrderState(state) ? PRODUCTION_STATE_LABELS[state] : '状态确认中'}` }
+  return { orderId: order.orderId, label: `视频${productionStateOf(order.state).label}` }
 }
 
 export type StoryProduction =

@@ -1,14 +1,13 @@
 import { filterOrderDetailRows, type FactRow } from '../../payments/order-details'
-import type { ProductionOrderDetail } from '../production-detail'
+import { isPaymentInDoubt, type ProductionOrderDetail } from '../production-detail'
 
 const REFUNDED = '已退款金额'
 const FACTS = ['订单号', '创建时间', '支付时间', '支付方式', '支付交易号']
-const IN_DOUBT = ['chargeback', 'reconciling', 'unknown']
 
 /** What the large amount is, and the one at the end of the bill. */
 function captionsOf({ payment, production }: ProductionOrderDetail): [head: string, total: string] {
   if (payment?.fundsScope === 'sandbox') return ['模拟支付金额', '模拟支付金额']
-  if (payment && IN_DOUBT.includes(payment.state)) return ['原支付金额', '原支付金额']
+  if (isPaymentInDoubt(payment)) return ['原支付金额', '原支付金额']
   if (payment?.fundsScope === 'real') return ['实付金额', '支付金额']
   return production.fullyCovered ? ['实付金额', '实付金额'] : ['订单金额', '订单金额']
 }
@@ -19,7 +18,7 @@ function paidAmountOf({ payment, production, amountLabel }: ProductionOrderDetai
   return production.fullyCovered ? amountLabel : null
 }
 
-function adviserOf({ status, production }: ProductionOrderDetail) {
+function adviserOf({ payment, production }: ProductionOrderDetail) {
   const { consultant, consultantAssigned, pendingAmountMinor, awaitingConsultant } = production
   if (consultant) {
     const { name, maskedPhone } = consultant
@@ -29,7 +28,7 @@ function adviserOf({ status, production }: ProductionOrderDetail) {
   const state = consultantAssigned === false ? '待指派' : '待确认'
   const hint = (): string => {
     if (pendingAmountMinor === 0) return '确认下单后安排顾问联系'
-    if (status === '待付款') return '付款后安排顾问联系'
+    if (production.canCancelPending && !isPaymentInDoubt(payment)) return '付款后安排顾问联系'
     return awaitingConsultant ? '将在 1 个工作日内与你联系' : '顾问信息待更新'
   }
   return { state, name: '顾问分配中', line: hint() }

@@ -3,6 +3,7 @@ import { displayableReference, type FactRow } from '../../payments/order-details
 import type { FundsScope } from '../../payments/payment-record'
 import type { PaymentStatus } from '../../payments/payment-status'
 import type { ProductionOrderStatus } from '../../production/production-orders'
+import { PRODUCTION_STATES, productionStateOf } from '../../production/production-states'
 
 export type PurchaseOutcomeKind = 'success' | 'pending-action' | 'unknown-outcome' | 'blocked_by_env'
 
@@ -46,7 +47,7 @@ function sentenceOf({ state, lastReason }: ProductionOrderStatus, isOpen: boolea
   if (isOpen) {
     return isCovered ? '承制费已全额抵扣。请在订单详情确认下单。' : '订单已创建。请在订单详情继续支付。'
   }
-  if (state === 'awaiting_payment') return '支付结果确认中，请勿重复付款。你可以在我的订单中查看进度。'
+  if (productionStateOf(state).phase === 'unpaid') return '支付结果确认中，请勿重复付款。你可以在我的订单中查看进度。'
   if (state !== 'paid') return '订单状态已更新，请在我的订单中查看详情。'
   return isCovered
     ? '承制订单已确认，你可以在我的订单中查看制作进度。'
@@ -54,8 +55,8 @@ function sentenceOf({ state, lastReason }: ProductionOrderStatus, isOpen: boolea
 }
 
 function stateLabelOf({ state }: ProductionOrderStatus, isOpen: boolean, isCovered: boolean): string {
-  if (state === 'paid') return isCovered ? '已确认' : '已付款'
-  if (state === 'cancelled') return '已取消'
+  if (state === 'paid') return isCovered ? '已确认' : PRODUCTION_STATES.paid.label
+  if (state === 'cancelled') return PRODUCTION_STATES.cancelled.label
   if (isOpen) return isCovered ? '待确认' : '待付款'
   return '处理中'
 }

@@ -1,6 +1,7 @@
 import { reconcileProductionOrder } from '../../production/production-checkout'
 import { readProductionOrderStatus, type ProductionOrderStatus } from '../../production/production-orders'
 import { loadOrderDetail } from '../order-detail'
+import { productionStateOf } from '../../production/production-states'
 import type { ProductionOrderDetail } from '../production-detail'
 import type { OrderReply } from '../use-order-page'
 
@@ -11,7 +12,7 @@ async function hasBeenPaid(orderId: string, isPaying: boolean): Promise<boolean>
 
 export async function readProductionStatus(orderId: string): Promise<ProductionOrderStatus | null> {
   const order = await readProductionOrderStatus(orderId)
-  const isPaying = order?.state === 'awaiting_payment' && order.paymentId !== null
+  const isPaying = order !== null && productionStateOf(order.state).phase === 'unpaid' && order.paymentId !== null
   return (await hasBeenPaid(orderId, isPaying)) ? readProductionOrderStatus(orderId) : order
 }
 

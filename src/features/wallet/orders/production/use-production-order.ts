@@ -5,8 +5,8 @@ import { onHide, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { orderIdFromQuery } from '../../payments/order-details'
 import { isPaymentOpen } from '../../payments/payment-wait'
 import { createWalletChoice } from '../../payments/wallet-choice'
-import { PAID } from '../../production/production-checkout'
 import { cancelProductionOrder, PRODUCTION_SALE } from '../../production/production-orders'
+import { isProductionBought } from '../../production/production-states'
 import { noteProductionTold } from '../../production/production-told'
 import { isProductionOrderCancelled } from '../../production/production-terms'
 import { findStoryProduction } from '../../production/story-production'
@@ -53,7 +53,7 @@ export function useProductionOrder() {
     texts: { gone: '这笔订单已不可访问。', failed: UNREADABLE },
     changed,
     end: { isTold: ({ production }) => !production.canCancelPending, read: ({ id }) => void noteProductionTold(id) },
-    sale: { route: PRODUCTION_SALE, isPaid: ({ production }) => PAID.includes(production.state) },
+    sale: { route: PRODUCTION_SALE, isPaid: ({ production }) => isProductionBought(production.state) },
     isPaying: () => step.value === 'pay',
   })
   const { order } = page

@@ -4,8 +4,8 @@ import { goBackOr, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { useOrderPage, type OrderReply } from '../use-order-page'
 import { fetchPaymentCapability } from '../../payments/payment-route'
 import { fetchPaymentStatus } from '../../payments/payment-status'
-import { PAID } from '../../production/production-checkout'
 import { PRODUCTION_SALE } from '../../production/production-orders'
+import { isProductionBought } from '../../production/production-states'
 import { noteProductionTold } from '../../production/production-told'
 import { readProductionStatus } from './read-production'
 import { describeProductionOutcome, type ProductionOutcome } from './production-outcome-view'
@@ -19,9 +19,6 @@ async function readOutcome(orderId: string): Promise<OrderReply<ProductionOutcom
   return { ok: true, data: { order, payment, fundsScope } }
 }
 
-/** Of anything else only the order's own page says what it is. */
-const TOLD_HERE = ['paid', 'cancelled']
-
 /** Tells the buyer of a production how the order stands, and leads to it. */
 export function useProductionOutcome() {
   const { orderId = '' } = usePage().options
@@ -30,10 +27,11 @@ export function useProductionOutcome() {
     // The view has words of its own.
     texts: { gone: 'unreadable', failed: 'unreadable' },
     end: {
-      isTold: (shown) => TOLD_HERE.includes(shown.order.state),
+      // Of anything else only the order's own page says what it is.
+      isTold: (shown) => ['success', 'blocked_by_env'].includes(describeProductionOutcome(orderId, shown).kind),
       read: (shown) => void noteProductionTold(shown.order.orderId),
     },
-    sale: { route: PRODUCTION_SALE, isPaid: (shown) => PAID.includes(shown.order.state) },
+    sale: { route: PRODUCTION_SALE, isPaid: (shown) => isProductionBought(shown.order.state) },
   })
   const view = computed(() => describeProductionOutcome(orderId, order.value))
 
