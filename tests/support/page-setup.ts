@@ -1,6 +1,8 @@
 import { mount } from '@vue/test-utils'
+import { vi } from 'vitest'
 import { defineComponent, h, type VNode } from 'vue'
-import { pageEvents } from '@/platform/page-host/host'
+import { pageEvents, pageNavigator } from '@/platform/page-host/host'
+import type { OpenPage } from '@/platform/page-host/page-types'
 import { providePage } from '@/platform/page-host/use-page'
 
 const closers: (() => void)[] = []
@@ -10,6 +12,14 @@ export function closePageSetups(): void {
   for (const close of closers.splice(0)) close()
 }
 
+const stack: OpenPage[] = []
+
+/** The page that was set up last is on top, unless the test poses other pages. */
+function poseStack(): void {
+  if (vi.isMockFunction(pageNavigator.stack)) return
+  vi.spyOn(pageNavigator, 'stack').mockImplementation(() => [...stack])
+}
+
 /** Runs the setup of a page that is loaded and shown. It draws nothing, unless `draw` says so. */
 export function openPageSetup<Result>(
   setup: () => Result,
@@ -17,7 +27,9 @@ export function openPageSetup<Result>(
   draw: (result: Result) => VNode | null = () => null,
 ) {
   const route = 'pages/consume/sample'
-  const page = { id: 7, route, fullPath: route, options }
+  const page = { id: 7, route, fullPath: route, options, isTabRoot: false, component: {}, entryNumber: 0 }
+  stack.push(page)
+  poseStack()
   const results: Result[] = []
   const Page = defineComponent(() => {
     const result = setup()
@@ -35,6 +47,7 @@ export function openPageSetup<Result>(
   const close = (): void => {
     const index = closers.indexOf(close)
     if (index >= 0) closers.splice(index, 1)
+    if (stack.includes(page)) stack.splice(stack.indexOf(page), 1)
     pageEvents.emit('unload', page)
     view.unmount()
   }

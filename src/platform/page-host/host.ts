@@ -45,7 +45,8 @@ async function draw(pages: OpenPages, motion: PageMotion): Promise<void> {
   const [before, after] = [drawnPages.value, pages].map(({ stack }) => stack.at(-1))
   const isBetweenTabs = before?.isTabRoot && after?.isTabRoot
   if (isBetweenTabs || !hasStarted.value) finishPageChange()
-  else startPageChange({ motion, isBack: livingPages(drawnPages.value).some((page) => page === after) })
+  else if (before !== after)
+    startPageChange({ motion, isBack: livingPages(drawnPages.value).some((page) => page === after) })
   drawnPages.value = pages
   updateAddress()
   try {

@@ -35,6 +35,10 @@ export function withoutTop(pages: OpenPages, count: number): OpenPages {
   return { ...pages, stack: pages.stack.slice(0, Math.max(1, pages.stack.length - count)) }
 }
 
+export function withoutPage(pages: OpenPages, place: number): OpenPages {
+  return { ...pages, stack: pages.stack.filter((_, other) => other !== place) }
+}
+
 /** What the pages of the old stack are told before the new one is drawn. */
 export function leavingEvents(before: OpenPages, after: OpenPages): PageEvent[] {
   const living = livingPages(after)

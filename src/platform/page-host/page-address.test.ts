@@ -88,6 +88,17 @@ it.each([
   expect(present()).toEqual({ number: 0, url: '/home' })
 })
 
+it('leaves no number out for a page that was closed below another one, so that the way back is as long as it seems', async () => {
+  const { browser, numbers, present } = openBrowser()
+  const address = createPageAddress(browser, vi.fn())
+  const [home, , reader] = pagesUpTo(2)
+  await address.follow([home!, reader!])
+  expect(numbers()).toEqual([-1, 0, 1, 2])
+  void address.follow([home!])
+  await vi.advanceTimersByTimeAsync(100)
+  expect(present()).toEqual(home)
+})
+
 it('lets pages open while it is on its way back', async () => {
   const { browser, numbers } = openBrowser()
   const address = createPageAddress(browser, vi.fn())

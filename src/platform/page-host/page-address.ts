@@ -62,7 +62,9 @@ export function createPageAddress(browser: Window, onUserMove: (entry: AddressEn
     if (!readAddressEntry(history)) return () => write('replaceState', { number: position, url: top.url })
     const isBehind = position < top.number
     if (position > top.number || (isBehind && known.get(top.number) === top.url)) return () => goTo(top.number)
-    if (isBehind) return () => write('pushState', wanted.find((entry) => entry.number > position) ?? top)
+    // A page that was closed below others has left its number out. The history has none left out.
+    const next = wanted.find((entry) => entry.number > position) ?? top
+    if (isBehind) return () => write('pushState', { ...next, number: position + 1 })
     return known.get(position) === top.url ? undefined : () => write('replaceState', top)
   }
 

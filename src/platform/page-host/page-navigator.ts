@@ -7,6 +7,7 @@ import {
   livingPages,
   NO_PAGES,
   withOpened,
+  withoutPage,
   withoutTop,
   type OpenPages,
 } from './open-pages'
@@ -21,6 +22,7 @@ import type {
   OpenPage,
   PageLoader,
   PageMotion,
+  PageRecord,
 } from './page-types'
 
 const DONE: NavigationOutcome = { ok: true }
@@ -110,6 +112,16 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
     })
   }
 
+  /** Closes a page that others cover, which nobody sees. Fails for the one on top, and for the last one below. */
+  function closeBelow({ id }: PageRecord): Promise<NavigationOutcome> {
+    return inTurn(async () => {
+      const place = pages.stack.findIndex((page) => page.id === id)
+      if (place === 0 || place === pages.stack.length - 1) return FAILED
+      if (place > 0) await change(withoutPage(pages, place), 'none')
+      return DONE
+    })
+  }
+
   /** Calls change the pages one after another, in the order in which they were made. */
   function inTurn(action: () => Promise<NavigationOutcome>): Promise<NavigationOutcome> {
     const outcome = lastTurn.then(action)
@@ -170,6 +182,7 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
   return {
     run,
     open,
+    closeBelow,
     stack: (): readonly OpenPage[] => pages.stack,
     isLoading: (): boolean => [...loading].some((code) => !code.isGivenUp()),
     addInterceptor(interceptor: NavigationInterceptor): () => void {

@@ -1,0 +1,56 @@
+import { showToast, type ToastOptions } from '@/platform/messages'
+import type { QueryRecord } from '@/lib/query'
+import { pageEvents, pageNavigator } from './host'
+import { goBack, isPageComing, openPage, redirectPage, topPage } from './navigation'
+import type { NavigationOutcome, PageMotion } from './page-types'
+import { usePage } from './use-page'
+
+const HAS_GONE_ON: NavigationOutcome = { ok: false, reason: 'cancelled' }
+
+interface PageToast extends ToastOptions {
+  /** The name of what it is about. With it the user hears of it on any page: for what they began here and believe done. */
+  about?: string
+}
+
+export type PageWays = ReturnType<typeof usePageWays>
+
+/**
+ * For all that a page does after it has waited. Its user may have gone on meanwhile, and isn't disturbed there: then it opens
+ * nothing, says nothing, and closes unseen. Call it in the page's setup.
+ */
+export function usePageWays() {
+  const page = usePage()
+  const isTop = (): boolean => topPage()?.id === page.id
+  /** Somebody who has asked for another page has gone on, although its code is still on its way. */
+  const isHere = (): boolean => isTop() && !isPageComing()
+
+  return {
+    isHere,
+
+    open: async (path: string, query?: QueryRecord, motion?: PageMotion): Promise<NavigationOutcome> =>
+      isHere() ? openPage(path, query, motion) : HAS_GONE_ON,
+
+    replace: async (path: string, query?: QueryRecord): Promise<NavigationOutcome> =>
+      isHere() ? redirectPage(path, query) : HAS_GONE_ON,
+
+    /** `leave` is the page's own way out, where that isn't simply the page below. */
+    async close(leave: () => Promise<NavigationOutcome> = goBack): Promise<NavigationOutcome> {
+      if (isHere()) return leave()
+      const outcome = await pageNavigator.closeBelow(page)
+      if (outcome.ok) return outcome
+      // The other page hasn't come.
+      if (isTop()) return leave()
+      // Nothing lies below this page. Whoever comes back to it is led on.
+      const stop = pageEvents.on(page, 'show', () => {
+        stop()
+        void leave()
+      })
+      return outcome
+    },
+
+    toast({ about, ...toast }: PageToast): void {
+      if (isHere()) showToast(toast)
+      else if (about) showToast({ ...toast, text: `${about}：${toast.text}` })
+    },
+  }
+}
