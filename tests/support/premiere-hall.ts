@@ -34,11 +34,10 @@ const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve,
 export async function openHall(begin: object = {}, chance?: Chance, phoneIsAheadMs = 0) {
   const world = createWorld()
   const userId = findSamplePerson('chenmo')?.userId ?? ''
-  const tokens = openSession(world, userId)
-  const { accessToken } = tokens
+  const session = getConsumerSession()
   // What an earlier evening has made for its guest ends with their session.
-  getConsumerSession().clearSession()
-  getConsumerSession().setSession(tokens)
+  session.clearSession()
+  session.setSession(openSession(world, userId))
   const network = { isWell: !chance, dropsCallOf: '', dropsAnswerOf: '' }
   const asked: string[] = []
   let callsAtServer = 0
@@ -53,7 +52,7 @@ export async function openHall(begin: object = {}, chance?: Chance, phoneIsAhead
   }
   const send = (path: string, { method, body, headers: given }: ApiRequestOptions = {}) => {
     const type = body && { 'content-type': 'application/json' }
-    const headers = { ...given, authorization: `Bearer ${accessToken}`, ...type }
+    const headers = { ...given, authorization: `Bearer ${session.getAccessToken()}`, ...type }
     return atServer(() => route(new Request(`http://localhost${path}`, { method, headers, body }), world))
   }
   const request = async (path: string, options: ApiRequestOptions = {}) => {

@@ -4,6 +4,8 @@ import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { openHall } from '../../../../tests/support/premiere-hall'
+import { findSamplePerson } from '../../../../service/people'
+import { openSession } from '../../../../service/sessions'
 import { usePremiereDetailPage } from './use-premiere-detail-page'
 
 let opened: string[]
@@ -52,6 +54,25 @@ it('reserves a seat and leads back', async () => {
   void result.act()
   await pass()
   expect(opened).toEqual(['back'])
+})
+
+it.each([
+  ['issued', '检票入场'],
+  ['none', '首映已开始，预约已截止'],
+] as const)('lets a guest of an evening that is on sign in, then reads their ticket (%s)', async (tickets, label) => {
+  const { world, evening } = await openHall({ inSeconds: -20 })
+  const tokens = openSession(world, findSamplePerson('xiaoman')?.userId ?? '')
+  evening.firstTicketState = tickets
+  getConsumerSession().clearSession()
+  const { result } = openPageSetup(usePremiereDetailPage, { premiereId: evening.premiereId })
+  await pass()
+  expect(result.detail.value).toMatchObject({ viewerEntryAction: 'enter', viewerEntryLabel: '已有票券，去入场' })
+  void result.act()
+  await pass()
+  expect(opened).toEqual(['/pages/auth/login'])
+  getConsumerSession().setSession(tokens)
+  await pass()
+  expect(result.detail.value?.viewerEntryLabel).toBe(label)
 })
 
 it('leads nobody away from the page they have gone to meanwhile', async () => {

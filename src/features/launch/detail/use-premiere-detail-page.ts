@@ -16,6 +16,12 @@ import { loadPremiereDramaDetail, type PremiereDramaPresentation } from './premi
 
 const PAGE = '/pages/launch/premiere-drama-detail'
 
+/** The server can't know whether a guest holds a ticket, so it only says that no new ones are given away. */
+const toGuest = (shown: PremierePublicDetail): PremierePublicDetail =>
+  shown.viewerEntryAction === 'unavailable'
+    ? { ...shown, viewerEntryAction: 'enter', viewerEntryLabel: '已有票券，去入场' }
+    : shown
+
 /** One premiere as anybody sees it, and what the viewer can do there now. */
 export function usePremiereDetailPage() {
   // `inv` names the person who shared the page. It is read elsewhere.
@@ -49,6 +55,7 @@ export function usePremiereDetailPage() {
     if (!premiereId) return null
     isLoading.value = !detail.value
     hasFailed.value = false
+    const isKnown = visitor.isKnown.value
     const { current, value: result } = await runner.run((signal) => fetchPremierePublicDetail({ premiereId, signal }))
     if (!current) return null
     isLoading.value = false
@@ -57,9 +64,10 @@ export function usePremiereDetailPage() {
       isMissing.value = result.status === 404
       return null
     }
-    detail.value = result.data
-    void present(result.data)
-    return result.data
+    const shown = isKnown ? result.data : toGuest(result.data)
+    detail.value = shown
+    void present(shown)
+    return shown
   }
 
   async function present(shown: PremierePublicDetail): Promise<void> {
@@ -85,19 +93,20 @@ export function usePremiereDetailPage() {
   }
 
   async function follow(fresh: PremierePublicDetail, isHere: () => boolean): Promise<void> {
-    const { viewerEntryAction: action, viewerEntryLabel, replayReleaseId } = fresh
-    if (action === 'reserve') return reserve(fresh, isHere)
-    if (action === 'replay') {
+    const { premiereId: id, viewerEntryAction: action, viewerEntryLabel, replayReleaseId } = fresh
+    const isForAll = action === 'replay' || action === 'detail'
+    // Whether they have a ticket, or can get one, is known once they have signed in.
+    if (!isForAll && !hasConsumerSession()) {
+      await navigateToLogin(launchPageOf({ kind: 'premiere-drama-detail', premiereId: id }) ?? '', { gate: true })
+    } else if (action === 'replay') {
       await openPage('/pages/consume/drama-detail', { releaseId: replayReleaseId })
-    } else if (action === 'check_in' || action === 'enter') {
-      await enterPremiere(fresh.premiereId, isHere)
-    } else if (action === 'unavailable') showToast({ text: viewerEntryLabel })
+    } else if (action === 'reserve') await reserve(id, isHere)
+    else if (action === 'check_in' || action === 'enter') await enterPremiere(id, isHere)
+    else if (action === 'unavailable') showToast({ text: viewerEntryLabel })
   }
 
-  async function reserve(fresh: PremierePublicDetail, isHere: () => boolean): Promise<void> {
-    const page = launchPageOf({ kind: 'premiere-drama-detail', premiereId: fresh.premiereId })
-    if (!hasConsumerSession()) return void (page && (await navigateToLogin(page, { gate: true })))
-    const reservation = await reservePremiere(fresh.premiereId)
+  async function reserve(id: string, isHere: () => boolean): Promise<void> {
+    const reservation = await reservePremiere(id)
     if (!isHere()) return
     if (reservation.ok) await backOrOpenLaunchTarget({ kind: 'conference' })
     else showToast({ text: reservation.kind === 'decode' ? '预约失败，请稍后重试' : reservation.message })
