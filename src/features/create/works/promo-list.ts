@@ -7,7 +7,9 @@ export interface PromoReview {
 }
 
 export function promoVideoStatusLabel({ reviewStatus, finalCutState }: PromoReview): string {
-  return reviewStatus === 'draft' && finalCutState === 'unconfirmed' ? '未完成' : promoReviewOf(reviewStatus).label
+  const { label, phase, offers } = promoReviewOf(reviewStatus)
+  const isUnsent = phase === 'open' && offers === 'publishing'
+  return isUnsent && finalCutState === 'unconfirmed' ? '未完成' : label
 }
 
 export function promoShareCenterUrl({ assetId }: { assetId: string }, options: { play?: boolean } = {}): string {

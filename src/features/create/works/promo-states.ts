@@ -9,6 +9,8 @@ interface PromoReviewRow {
   phase: 'open' | 'under-way' | 'published' | 'refused'
   /** What its owner can do with it. */
   offers: 'publishing' | 'sharing' | 'nothing'
+  /** Nobody may change its cover meanwhile. */
+  isLocked: boolean
 }
 
 /** How far a promo video is with its review. */
@@ -19,6 +21,7 @@ export const PROMO_REVIEWS = {
     advice: '请先完善信息并申请发布。',
     phase: 'open',
     offers: 'publishing',
+    isLocked: false,
   },
   pending: {
     label: '审核中',
@@ -26,6 +29,7 @@ export const PROMO_REVIEWS = {
     advice: '已提交审核，通过且转码就绪后自动发布。',
     phase: 'under-way',
     offers: 'nothing',
+    isLocked: true,
   },
   approved: {
     label: '待发布',
@@ -33,14 +37,23 @@ export const PROMO_REVIEWS = {
     advice: '审核已通过，转码就绪后自动发布。',
     phase: 'under-way',
     offers: 'nothing',
+    isLocked: false,
   },
-  published: { label: '已发布', storyLabel: '已发布', advice: '', phase: 'published', offers: 'sharing' },
+  published: {
+    label: '已发布',
+    storyLabel: '已发布',
+    advice: '',
+    phase: 'published',
+    offers: 'sharing',
+    isLocked: false,
+  },
   rejected: {
     label: '审核未通过',
     storyLabel: '审核失败',
     advice: '审核未通过，请修改后重新申请。',
     phase: 'refused',
     offers: 'publishing',
+    isLocked: false,
   },
 } as const satisfies Record<string, PromoReviewRow>
 
@@ -48,8 +61,12 @@ export type KnownReviewStatus = keyof typeof PROMO_REVIEWS
 export const PROMO_REVIEW_STATUSES = Object.keys(PROMO_REVIEWS) as KnownReviewStatus[]
 /** "unknown": the server says something that this version of the app doesn't know. */
 export type PromoReviewStatus = KnownReviewStatus | 'unknown'
+export function readPromoReviewStatus(sent: unknown): PromoReviewStatus {
+  const status = sent === 'reviewing' ? 'pending' : sent
+  return PROMO_REVIEW_STATUSES.find((known) => known === status) ?? 'unknown'
+}
 
-const UNKNOWN_REVIEW = { label: '状态待确认', advice: '', phase: 'open', offers: 'nothing' } as const
+const UNKNOWN_REVIEW = { label: '状态待确认', advice: '', phase: 'open', offers: 'nothing', isLocked: false } as const
 export const promoReviewOf = (status: PromoReviewStatus): Omit<PromoReviewRow, 'storyLabel'> =>
   status === 'unknown' ? UNKNOWN_REVIEW : PROMO_REVIEWS[status]
 

@@ -3,7 +3,7 @@ import { decodeOrNull, filledTrimmed, trimmedOrEmpty, wholeNumber } from '@/lib/
 import { normalizeCoverSource, type CoverSource } from '@/lib/cover-credit'
 import { isObjectRecord } from '@/lib/object-record'
 import { isFilled, trimmedOr } from '@/lib/text-values'
-import { PROMO_REVIEW_STATUSES, PROMO_VOD_STATES } from './promo-states'
+import { PROMO_VOD_STATES, readPromoReviewStatus } from './promo-states'
 import { isoDateOrNull, safeCountOrNull, unwrapData } from './record-readers'
 import {
   decodeWorkItem,
@@ -172,11 +172,7 @@ const promoSchema = v.pipe(
     releaseId: textOrNull,
     finalCutMediaId: textOrNull,
     coverSource: v.pipe(v.optional(v.unknown()), v.transform<unknown, CoverSource>(normalizeCoverSource)),
-    reviewStatus: v.pipe(
-      v.unknown(),
-      v.transform((status) => (status === 'reviewing' ? 'pending' : status)),
-      stateOf([...PROMO_REVIEW_STATUSES, 'unknown']),
-    ),
+    reviewStatus: v.pipe(v.unknown(), v.transform(readPromoReviewStatus)),
     vodState: stateOf([...PROMO_VOD_STATES, 'unknown']),
     finalCutState: stateOf(['confirmed', 'unconfirmed', 'unknown']),
   }),

@@ -2,9 +2,9 @@ import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeContentCardState, type ContentCardState } from '@/features/consume/content/public-content-card'
 import {
-  PROMO_REVIEW_STATUSES,
   PROMO_VOD_STATES,
-  type PromoReviewStatus,
+  promoReviewOf,
+  readPromoReviewStatus,
   type PromoVodState,
 } from '@/features/create/works/promo-states'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
@@ -35,8 +35,8 @@ function starringOf({ parameters, starringMode }: Record<string, unknown>): 'sel
 }
 
 function decodePromoVideo(sent: Record<string, unknown>, assetId: string) {
-  const reviewStatus: PromoReviewStatus =
-    sent.reviewStatus === 'reviewing' ? 'pending' : (oneOf(PROMO_REVIEW_STATUSES, sent.reviewStatus) ?? 'unknown')
+  const reviewStatus = readPromoReviewStatus(sent.reviewStatus)
+  const { phase } = promoReviewOf(reviewStatus)
   const vodState = oneOf(PROMO_VOD_STATES, sent.vodState) ?? 'none'
   const duration = numberOrNull(sent.finalCutDurationSeconds)
   const { originalCoverMediaId, originalCoverUrl, novelVersionId, showAiLabel } = sent
@@ -53,8 +53,8 @@ function decodePromoVideo(sent: Record<string, unknown>, assetId: string) {
     ...((typeof novelVersionId === 'string' || novelVersionId === null) && { novelVersionId }),
     ...('originalStory' in sent && { originalStory: decodeOriginalStory(sent.originalStory) }),
     reviewStatus,
-    reviewReason: reviewStatus === 'rejected' ? textOrNull(sent.reviewReason) : null,
-    published: sent.published === true || reviewStatus === 'published',
+    reviewReason: phase === 'refused' ? textOrNull(sent.reviewReason) : null,
+    published: sent.published === true || phase === 'published',
     vodState,
     vodAttempt: numberOrNull(sent.vodAttempt) ?? 0,
     /** Where it can be played. */

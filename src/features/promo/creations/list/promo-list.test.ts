@@ -4,6 +4,7 @@ import type { PromoVideoListItem } from '@/features/create/works/work-lists'
 import { emptyPromoCreations, type PromoCreationsState } from '../creations-state'
 import type { PromoProductionRow } from '../production-row'
 import { productionRow } from '../test-productions'
+import MineHomePromoCard from './MineHomePromoCard.vue'
 import { promoVideoActions } from './promo-video-actions'
 import StoryPromoList from './StoryPromoList.vue'
 
@@ -29,6 +30,18 @@ it.each<[Partial<PromoVideoListItem>, string]>([
 ])('offers for a video %o: %s', (more, offered) => {
   const labels = promoVideoActions(video(more)).map(({ label, disabled }) => (disabled ? `(${label})` : label))
   expect(labels.join(' ')).toBe(offered)
+})
+
+it.each([
+  ['draft', '发布视频'],
+  ['rejected', '发布视频'],
+  ['pending', '(审核中)'],
+  ['approved', '(待发布)'],
+  ['published', '分享好友'],
+  ['unknown', '查看信息'],
+] as const)('offers to publish only what can be published: %s', (reviewStatus, offered) => {
+  const button = mount(MineHomePromoCard, { props: { work: video({ reviewStatus }) } }).find('.row-button')
+  expect(button.attributes('disabled') === undefined ? button.text() : `(${button.text()})`).toBe(offered)
 })
 
 function open(rows: PromoProductionRow[], lists: Partial<PromoCreationsState> = {}) {

@@ -1,4 +1,5 @@
 import { computed, readonly, shallowRef, type Ref } from 'vue'
+import { promoReviewOf } from '@/features/create/works/promo-states'
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { resolveCachedCoverSrc } from '@/platform/cover-file-cache'
 import { showToast } from '@/platform/messages'
@@ -68,7 +69,7 @@ export function usePromoCover(
     async save(): Promise<PromoVideoMeta | undefined> {
       const [owned, choice] = [video.value, pending.value]
       if (!owned || !choice) return owned
-      if (isSaving.value || owned.reviewStatus === 'pending') return undefined
+      if (isSaving.value || promoReviewOf(owned.reviewStatus).isLocked) return undefined
       const isCurrent = capture()
       isSaving.value = true
       const isUpload = choice.kind === 'upload'

@@ -1,5 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { promoReviewOf } from '@/features/create/works/promo-states'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { showToast } from '@/platform/messages'
@@ -44,7 +45,8 @@ export function useTrailerShare() {
     void load()
   })
 
-  const isReviewing = (): boolean => video.value?.reviewStatus === 'pending'
+  const review = computed(() => (video.value ? promoReviewOf(video.value.reviewStatus) : undefined))
+  const isReviewing = (): boolean => review.value?.isLocked === true
   // The review may have ended while its owner looked elsewhere.
   onShow(() => void (isReviewing() && load()))
 
@@ -103,7 +105,7 @@ export function useTrailerShare() {
     picker,
     view: computed(() => {
       const { title = '', reviewStatus } = video.value ?? {}
-      const isRefused = !canPublish.value && (reviewStatus === 'draft' || reviewStatus === 'rejected')
+      const isRefused = !canPublish.value && review.value?.offers === 'publishing'
       return {
         title,
         problem: video.value && isRefused ? explainRefusal(video.value) : undefined,
@@ -116,7 +118,7 @@ export function useTrailerShare() {
         coverLabel: cover.label.value,
         coverUrl: cover.shown.value,
         statusMessage: notice.value,
-        reviewStatusLabel: reviewStatus === 'unknown' ? '状态待确认' : '审核中',
+        reviewStatusLabel: isReviewing() || reviewStatus === 'unknown' ? review.value?.label : '',
       }
     }),
     uploadCover: cover.upload,

@@ -14,9 +14,11 @@ interface OwnerFacts {
 
 /** What the owner is told about the review, and about a video that can't be played yet. */
 export function describeOwnerStatus({ reviewStatus, reviewReason, vodState }: OwnerFacts) {
+  const { advice, phase } = promoReviewOf(reviewStatus)
   return {
     label: promoVideoStatusLabel({ reviewStatus, finalCutState: 'unknown' }),
-    text: reviewReason ? `审核未通过：${reviewReason}` : promoReviewOf(reviewStatus).advice,
+    text: reviewReason ? `审核未通过：${reviewReason}` : advice,
+    canCast: phase === 'published',
     /** Leads to how far the video is. */
     processing: vodState === 'failed' ? '转码失败，可返回重试' : promoVodOf(vodState).processing,
   }

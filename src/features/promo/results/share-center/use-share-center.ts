@@ -4,6 +4,7 @@ import { hasConsumerSession } from '@/features/account/session-guard'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { coverReplacementCandidates } from '@/features/consume/detail/detail-prefetch'
 import { getMineResources, prefetchMineResources } from '@/features/create/works/mine/mine-resources'
+import { promoReviewOf } from '@/features/create/works/promo-states'
 import { showToast } from '@/platform/messages'
 import { goBackOrSwitchTab, onHide, onShow, openPage, switchTab } from '@/platform/page-host'
 import { promoVideoActions, type StoryPromoAction } from '../../creations/list/promo-video-actions'
@@ -58,9 +59,8 @@ export function useShareCenter() {
   const { video, status } = followed
   const leave = (): void => void goBackOrSwitchTab(ME_TAB)
   const watching = useWatching(() => video.value?.assetUrl, leave)
-  const canDelete = computed(
-    () => status.value === 'ready' && ['draft', 'rejected'].includes(video.value?.reviewStatus ?? ''),
-  )
+  const review = computed(() => promoReviewOf(video.value?.reviewStatus ?? 'unknown'))
+  const canDelete = computed(() => status.value === 'ready' && review.value.offers === 'publishing')
   const deletion = usePromoDeletion(
     { assetId: () => assetId.value, mayBeDeleted: () => canDelete.value, isOnShow: () => isActive.value },
     visit,
@@ -127,7 +127,7 @@ export function useShareCenter() {
       coverSource: video.value?.coverSource,
       ownerDisplayName: ownerDisplayName.value,
       originalStory: original.story.value,
-      published: video.value?.reviewStatus === 'published',
+      published: review.value.phase === 'published',
       reviewStatus: video.value?.reviewStatus ?? 'unknown',
       reviewReason: video.value?.reviewReason,
       hydrating: status.value === 'loading',
