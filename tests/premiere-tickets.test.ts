@@ -95,6 +95,7 @@ it('lets a friend without an account in, from the link of their ticket, and to t
   expect(await service.call('GET', '/dev/sms-codes')).toHaveLength(1)
 
   await page.getByRole('button', { name: '登录并进入放映厅' }).tap()
+  expect(await page.getByLabel('手机号', { exact: true }).inputValue()).toBe(phone)
   await signIn(friend, phone)
   await page.getByRole('dialog', { name: '欢迎积分' }).getByRole('button', { name: '知道了' }).tap()
   await page.getByRole('button', { name: '签到进入首映礼放映厅' }).tap()

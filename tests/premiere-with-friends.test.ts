@@ -46,6 +46,7 @@ async function support(author: OpenedApp, link: URL, phone: string): Promise<str
   await tap(page, '验证手机号后助力')
   await prove(friend, phone, '验证并助力')
   await tap(page, '查看入场票券')
+  expect(await page.getByRole('textbox', { name: '手机号' }).inputValue()).toBe(phone)
   await prove(friend, phone, '验证并读取票券')
   const ticket = await page.getByText(/^票券 /).textContent()
   await page.goBack()

@@ -7,6 +7,7 @@ import { runReferralAwareSignIn } from './referral-sign-in'
 import { captureSignInService } from './sign-in-attempt'
 import { commitAuthSession } from './sign-in-commit'
 import { mapAuthFailure, type SignInContext } from './sign-in-failures'
+import { forgetProvedPhone } from './proved-phone'
 import { forgetSentSmsCode } from './sms-challenge'
 import { normalizePhone } from './sms-cooldowns'
 
@@ -41,7 +42,10 @@ export async function loginWithCode(signIn: CodeSignIn): Promise<AccountResult<{
       }),
     ),
   )
-  if (result.ok) forgetSentSmsCode()
+  if (result.ok) {
+    forgetSentSmsCode()
+    forgetProvedPhone()
+  }
   return result
 }
 

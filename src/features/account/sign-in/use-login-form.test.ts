@@ -1,7 +1,8 @@
 import { effectScope, nextTick } from 'vue'
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { openAccountApp, type AccountApp } from '../../../../tests/support/account-app'
-import { sendSmsCode } from '../sms-challenge'
+import { noteProvedPhone } from '../proved-phone'
+import { forgetSentSmsCode, sendSmsCode } from '../sms-challenge'
 import { useLoginForm } from './use-login-form'
 
 let app: AccountApp
@@ -24,4 +25,17 @@ it('keeps number, code and tick while somebody reads the message, but no tick th
   await nextTick()
   before.close()
   expect(open().form).toMatchObject({ phone: '13900000009', challengeId: 'c1', agreed: false })
+})
+
+it('has the number that a guest has just proved, if people can sign in with it', () => {
+  vi.useFakeTimers()
+  app = openAccountApp()
+  forgetSentSmsCode()
+  noteProvedPhone('+8613900000008')
+  expect(open().form.phone).toBe('13900000008')
+  vi.advanceTimersByTime(20 * 60_000)
+  expect(open().form.phone).toBe('')
+  noteProvedPhone('+85291234567')
+  expect(open().form.phone).toBe('')
+  vi.useRealTimers()
 })

@@ -1,5 +1,7 @@
 import { reactive, toRefs, watch } from 'vue'
 import { aiConsentAcceptance } from '../ai-consent/ai-consent-acceptance'
+import { validatePhone } from '../credential-rules'
+import { readProvedPhone } from '../proved-phone'
 import { noteAgreement, readSentSmsCode } from '../sms-challenge'
 import { usePhoneChallenge } from './use-phone-challenge'
 
@@ -21,7 +23,7 @@ export function useLoginForm(isIos: boolean) {
     // An iPhone's app asks anew, since its statement is read before the form.
     form.agreed = !isIos && sent.isAgreed
     setPhone(sent.phone)
-  }
+  } else if (validatePhone(readProvedPhone())) setPhone(readProvedPhone())
   watch(() => form.agreed, noteAgreement)
 
   return {

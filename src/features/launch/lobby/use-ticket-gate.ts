@@ -1,4 +1,5 @@
 import { onScopeDispose, shallowRef } from 'vue'
+import { noteProvedPhone } from '@/features/account/proved-phone'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import type { TicketLocator } from '../tickets/entry-records'
 import {
@@ -30,6 +31,7 @@ export function useTicketGate({ premiereId, ticketId }: TicketLocator) {
   const message = shallowRef<string | null>(null)
   const isBusy = shallowRef(false)
   const isProving = shallowRef(true)
+  let phoneE164 = ''
 
   /** Null when its answer doesn't count any more. */
   async function ask<T>(question: (signal: AbortSignal) => Promise<ParticipantResult<T>>) {
@@ -54,7 +56,7 @@ export function useTicketGate({ premiereId, ticketId }: TicketLocator) {
 
   async function requestCode(phone: string): Promise<void> {
     machine.beginRequest('ticket')
-    const phoneE164 = typedPhoneE164(phone)
+    phoneE164 = typedPhoneE164(phone)
     const result = await ask((signal) => requestTicketProof({ premiereId, phoneE164, signal }))
     if (result?.ok) machine.acceptChallenge(result.data)
     else if (result) applyParticipantFailure(machine, result)
@@ -81,6 +83,7 @@ export function useTicketGate({ premiereId, ticketId }: TicketLocator) {
     const result = await ask((signal) => fetchParticipantTicket({ premiereId, ticketId, participantProof, signal }))
     if (!result) return
     if (!result.ok) return fail(result)
+    noteProvedPhone(phoneE164)
     ticket.value = result.data
     message.value = null
   }

@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { fetchConsumerProfile } from '@/features/account/fetch-consumer-profile'
+import { noteProvedPhone } from '@/features/account/proved-phone'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
 import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { createLatestRequestRunner } from '@/lib/latest-request'
@@ -36,6 +37,8 @@ export function useParticipationResult(successMessage: string) {
   }
 
   if (key && confirmed) void load(key.premiereId)
+  // Its ticket, and the sign-in, ask for the same number.
+  if (confirmed) noteProvedPhone(phoneE164)
   if (isOwn.value === null) void findOwner()
   onScopeDispose(() => {
     runner.abort()
