@@ -72,7 +72,7 @@ export default {
             toProductionOrderItem(production('o2', 'delivered', '一口气读完')),
           ]),
           nextCursor: null,
-          failed: { load: 'more', why: { ok: false, reason: 'invalid-cursor' } },
+          failed: { load: 'more', why: { ok: false, reason: 'request-failed', status: 422 } },
         },
       },
       points: { activeTab: 'points', list: { ...none, items: [toPointOrderItem(points)].flatMap((row) => row ?? []) } },

@@ -95,10 +95,11 @@ function createWalk(seed: number) {
     /** The server rests, and every answer comes. */
     async end(): Promise<{ shown: string[]; listed: string[] }> {
       const work = async (asked: Promise<boolean>) => {
-        await nextTurn()
-        for (const { settle, answer } of reads) settle(answer)
-        reads = []
-        await asked
+        const hasEnded = asked.then(() => true)
+        do {
+          for (const { settle, answer } of reads) settle(answer)
+          reads = []
+        } while (!(await Promise.race([hasEnded, nextTurn()])))
       }
       await work(list.refresh())
       while (list.state.value.nextCursor !== null) await work(list.loadMore())

@@ -10,7 +10,7 @@ interface Page {
   nextCursor: number | null
   revision?: number
 }
-type Why = { ok: false; code: string }
+type Why = { ok: false; code: string; status?: number }
 type Answer = { ok: true; data: Page } | Why
 
 /** Reads that wait for their answer, by what was asked for. */
@@ -72,11 +72,11 @@ it('reads a further page after the first one that runs, and once for many calls'
   void list.refresh()
   const more = [list.loadMore(), list.loadMore()]
   expect(reads).toHaveLength(2)
-  await answerLast(page('ab', 7))
-  await answerLast(page('cd'))
+  await answerLast(page('abc', 7))
+  await answerLast(page('de'))
   expect([reads.map(({ cursor }) => cursor), list.ids(), await Promise.all(more)]).toEqual([
     [null, null, 7],
-    'abcd',
+    'abcde',
     [true, true],
   ])
 })
@@ -131,44 +131,93 @@ it('removes a row also from an answer that is under way', async () => {
   expect(list.ids()).toBe('acd')
 })
 
-it.each([
-  ['clear', '', 'xy'],
-  ['restart', 'abc', 'xy'],
-] as const)('asks for the first page after a failure that means "%s"', async (verdict, left, anew) => {
-  const list = await openRead(undefined, { judge: () => verdict })
+it('asks for the first page when a failure has cleared the list', async () => {
+  const list = await openRead(undefined, { judge: () => 'clear' })
   void list.loadMore()
-  await answerLast(refused('cursor_expired'))
-  expect([list.ids(), await list.loadMore()]).toEqual([left, false])
+  await answerLast(refused('forbidden'))
+  expect([list.ids(), await list.loadMore()]).toEqual(['', false])
   void list.retry()
   await answerLast(page('xy'))
-  expect([reads.at(-1)?.cursor, list.ids()]).toEqual([null, anew])
+  expect([reads.at(-1)?.cursor, list.ids()]).toEqual([null, 'xy'])
 })
 
-it('keeps the rows below a first page that still ends where it did', async () => {
-  const list = await openRead(page('ab', 2, 1), { joins: (before, now) => before.revision === now.revision })
-  void list.loadMore()
-  await answerLast(page('cd', 3))
-  void list.refresh()
-  await answerLast(page('ab', 2, 1))
-  expect([list.ids(), list.state.value.nextCursor]).toEqual(['abcd', 3])
-  void list.refresh()
-  await answerLast(page('xa', 2, 1))
-  expect([list.ids(), list.state.value.nextCursor]).toEqual(['xacd', 3])
-  void list.refresh()
-  await answerLast(page('xa', 2, 2))
-  expect([list.ids(), list.state.value.nextCursor]).toEqual(['xa', 2])
+it.each([400, 410, 422])(
+  'reads from the top, and one page more, when the server has forgotten the place: %i',
+  async (status) => {
+    const list = await openRead()
+    const more = list.loadMore()
+    await answerLast({ ...refused(), status })
+    await answerLast(page('xab', 8))
+    expect([list.ids(), list.state.value.running]).toEqual(['abc', 'more'])
+    await answerLast(page('cd', 9))
+    expect([reads.map(({ cursor }) => cursor), list.ids(), await more]).toEqual([[null, 2, null, 8], 'xabcd', true])
+  },
+)
+
+it('offers a page again that is refused time and again', async () => {
+  const read = ({ cursor }: { cursor: number | null }) =>
+    Promise.resolve(cursor ? { ...refused(), status: 400 } : page('ab', 2))
+  const list = open({ read })
+  await list.refresh()
+  expect([await list.loadMore(), list.ids(), list.state.value.failed?.load]).toEqual([false, 'ab', 'more'])
 })
 
-it('reads all rows once more that are shown, and changes them together', async () => {
+it('reads as many rows as are shown, and changes them together', async () => {
   const list = await openRead(page('ab', 2))
   void list.loadMore()
   await answerLast(page('cd', 4))
-  void list.reread()
+  void list.refresh()
   await answerLast(page('ax', 2))
   expect(list.ids()).toBe('abcd')
   list.edit((rows) => rows.filter(({ id }) => id !== 'x'))
   await answerLast(page('de', 4))
   expect([reads.length, list.ids(), list.state.value.nextCursor]).toEqual([4, 'ade', 4])
+})
+
+it('still brings further rows to whoever waits for them when a refresh overtakes that', async () => {
+  const list = await openRead(page('ab', 2))
+  const more = list.loadMore()
+  void list.refresh()
+  await answerLast(page('ab', 2))
+  await answerLast(page('cd'))
+  await reads[1]?.answer(refused())
+  expect([await more, list.ids()]).toEqual([true, 'abcd'])
+})
+
+it('reads from the top when somebody has left between two pages, so that nobody is missing', async () => {
+  const list = await openRead(page('abc', 2, 7), { hasMoved: (before, now) => before.revision !== now.revision })
+  void list.loadMore()
+  await answerLast(page('ef', null, 6))
+  await answerLast(page('acd', 2, 6))
+  await answerLast(page('ef', null, 6))
+  expect([reads.map(({ cursor }) => cursor), list.ids()]).toEqual([[null, 2, null, 2], 'acdef'])
+})
+
+it('shows a list that never rests as it comes', async () => {
+  let revision = 0
+  const read = ({ cursor }: { cursor: number | null }) =>
+    Promise.resolve(page(cursor ? 'cd' : 'ab', 2, (revision += 1)))
+  const list = open({ read, hasMoved: (before, now) => before.revision !== now.revision })
+  await list.refresh()
+  expect([await list.loadMore(), list.ids()]).toEqual([true, 'abcd'])
+})
+
+it.each([
+  ['has no rows', page('', 5), page('d'), 'abcd'],
+  ['holds only rows that are there', page('bc', 5), page('d'), 'abcd'],
+])('reads on behind a page that %s', async (_name, empty, next, ids) => {
+  const list = await openRead()
+  void list.loadMore()
+  await answerLast(empty)
+  await answerLast(next)
+  expect([reads.at(-1)?.cursor, list.ids()]).toEqual([5, ids])
+})
+
+it('ends with a page that names itself', async () => {
+  const list = await openRead()
+  void list.loadMore()
+  await answerLast(page('d', 2))
+  expect([list.ids(), list.state.value.nextCursor, await list.loadMore()]).toEqual(['abcd', null, false])
 })
 
 it('reads again only what is missing or old', async () => {

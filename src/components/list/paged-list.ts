@@ -1,35 +1,23 @@
 import { onScopeDispose, shallowRef, type ShallowRef } from 'vue'
+import { readRows, type AnyFailure, type AnyPage, type CursorOf, type ItemOf, type PageAsk } from './read-rows'
 
-interface AnyPage {
-  readonly items: readonly unknown[]
-  readonly nextCursor: unknown
-}
-interface AnyFailure {
-  readonly ok: false
-}
-type ItemOf<Page extends AnyPage> = Page['items'][number]
-type CursorOf<Page extends AnyPage> = NonNullable<Page['nextCursor']>
 type Edit<Page extends AnyPage> = (items: readonly ItemOf<Page>[]) => readonly ItemOf<Page>[]
 
 /** The first page, or one further down. */
 type Load = 'first' | 'more'
 
 export interface PagedListOptions<Page extends AnyPage, Why extends AnyFailure, Query> {
-  /** `cursor` is null for the first page. */
-  read(ask: {
-    cursor: CursorOf<Page> | null
-    query: Query
-    signal: AbortSignal
-  }): Promise<{ ok: true; data: Page } | Why>
+  /** Reads one page. */
+  read(ask: PageAsk<Page> & { query: Query; signal: AbortSignal }): Promise<{ ok: true; data: Page } | Why>
   keyOf(item: ItemOf<Page>): string
   /** Whose list it is: an account and its session. Nothing is read for ''. */
   owner?(): string
   /** What the list is asked for with, such as a text. */
   query?(): Query
-  /** After "clear" the rows are gone; after "restart" only the first page can be asked for. */
-  judge?(why: Why): 'clear' | 'restart' | undefined
-  /** Whether the rows below the first page may stay when it was read again. */
-  joins?(before: Page, now: Page): boolean
+  /** After "clear" the rows are gone. */
+  judge?(why: Why): 'clear' | undefined
+  /** Rows have come or gone between two pages, so that some may be missing. Then the list is read from its top. */
+  hasMoved?(before: NoInfer<Page>, now: NoInfer<Page>): boolean
 }
 
 export interface PagedListState<Page extends AnyPage, Why extends AnyFailure = AnyFailure> {
@@ -43,10 +31,11 @@ export interface PagedListState<Page extends AnyPage, Why extends AnyFailure = A
 
 export interface PagedList<Page extends AnyPage, Why extends AnyFailure = AnyFailure> {
   readonly state: Readonly<ShallowRef<PagedListState<Page, Why>>>
-  /** Reads the first page, also while another one is read. Like the others it tells whether the newest load worked. */
+  /**
+   * Reads as many rows as are shown, also while others are read, and changes them together: nobody loses their place. Like
+   * the others it tells whether the newest load worked.
+   */
   refresh(): Promise<boolean>
-  /** Reads all rows that are shown once more, also those of further pages, and changes them together: nobody loses their place. */
-  reread(): Promise<boolean>
   /** For scrolling, too: after a failure it asks for nothing. */
   loadMore(): Promise<boolean>
   /** Does again what failed. */
@@ -67,6 +56,8 @@ export interface PagedList<Page extends AnyPage, Why extends AnyFailure = AnyFai
 
 interface Run<Page extends AnyPage> {
   load: Load
+  /** How many rows there should be in the end. */
+  rowCount: number
   aborter: AbortController
   edits: Edit<Page>[]
   isOld: boolean
@@ -74,7 +65,8 @@ interface Run<Page extends AnyPage> {
 
 /**
  * A list that comes in pages. Only its newest load changes it; each row stands once, at its first place and with its newest
- * content; and further pages belong to what the rows above them were asked for with.
+ * content; and further pages belong to what the rows above them were asked for with. Where the server can't go on from the
+ * last row, all rows are read from the top, and nobody has to hear of it.
  */
 export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Query = undefined>(
   options: PagedListOptions<Page, Why, Query>,
@@ -87,7 +79,6 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
 
   /** What the rows belong to. */
   let shown = { owner: '', subject: '' }
-  let firstPage: Page | null = null
   let isFresh = false
   let run: Run<Page> | null = null
   /** One promise for all loads that overtake each other. */
@@ -99,7 +90,6 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
 
   function forgetRows(): void {
     state.value = { ...nothing, running: state.value.running }
-    firstPage = null
     isFresh = false
   }
 
@@ -116,14 +106,17 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
     shown = { owner: '', subject: '' }
   }
 
-  async function load(kind: Load, rowCount = 0): Promise<boolean> {
+  async function load(kind: Load, rowCount: number): Promise<boolean> {
     run?.aborter.abort()
     if (!run) ended = new Promise((resolve) => (tellEnd = resolve))
-    const own: Run<Page> = { load: kind, aborter: new AbortController(), edits: [], isOld: false }
+    const own: Run<Page> = { load: kind, rowCount, aborter: new AbortController(), edits: [], isOld: false }
     run = own
-    const cursor = kind === 'more' ? state.value.nextCursor : null
     change({ running: kind, failed: null })
-    const answer = await readRows(rowCount, cursor, own.aborter.signal)
+    const [asked, { signal }] = [query(), own.aborter]
+    const answer = await readRows<Page, Why>(
+      { ...options, read: (ask) => options.read({ ...ask, query: asked, signal }) },
+      { rowCount, above: kind === 'more' ? state.value : undefined, isWanted: () => !signal.aborted },
+    )
     if (run !== own) return ended
     if (owner() !== shown.owner) {
       clear()
@@ -136,58 +129,43 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
     return answer.ok
   }
 
-  async function readRows(rowCount: number, start: CursorOf<Page> | null, signal: AbortSignal) {
-    const read = (cursor: CursorOf<Page> | null) => options.read({ cursor, query: query(), signal })
-    let answer = await read(start)
-    while (answer.ok && answer.data.nextCursor !== null && answer.data.items.length < rowCount && !signal.aborted) {
-      const { items, nextCursor } = answer.data
-      const next = await read(nextCursor as CursorOf<Page>)
-      answer = next.ok ? { ok: true, data: { ...next.data, items: [...items, ...next.data.items] } } : next
-    }
-    return answer
-  }
-
   function take(page: Page, { load: kind, edits, isOld }: Run<Page>): void {
-    const { items: known, nextCursor: knownCursor } = state.value
-    const added = edits.reduce<readonly ItemOf<Page>[]>((items, edit) => edit(items), page.items)
-    const isJoined = kind === 'first' && firstPage !== null && options.joins?.(firstPage, page) === true
-    // What has left the first page isn't one of the rows below it.
-    const above = new Set(isJoined ? [...(firstPage?.items ?? []), ...added].map(options.keyOf) : [])
-    const below = isJoined ? known.filter((item) => !above.has(options.keyOf(item))) : []
-    const rows = new Map<string, ItemOf<Page>>()
-    for (const item of [...(kind === 'more' ? known : []), ...added, ...below]) rows.set(options.keyOf(item), item)
-    if (kind === 'first') {
-      firstPage = page
-      isFresh = !isOld
+    const items = edits.reduce<readonly ItemOf<Page>[]>((rows, edit) => edit(rows), page.items)
+    if (kind === 'first') isFresh = !isOld
+    state.value = {
+      items,
+      nextCursor: page.nextCursor as CursorOf<Page> | null,
+      page,
+      running: null,
+      failed: null,
     }
-    const nextCursor = isJoined ? knownCursor : (page.nextCursor as CursorOf<Page> | null)
-    state.value = { items: [...rows.values()], nextCursor, page, running: null, failed: null }
   }
 
   function fail(why: Why, kind: Load): void {
-    const verdict = options.judge?.(why)
-    if (verdict === 'clear') forgetRows()
-    if (verdict === 'restart') {
-      firstPage = null
-      change({ nextCursor: null })
-    }
-    change({ running: null, failed: { load: verdict === 'clear' ? 'first' : kind, why } })
+    const isCleared = options.judge?.(why) === 'clear'
+    if (isCleared) forgetRows()
+    change({ running: null, failed: { load: isCleared ? 'first' : kind, why } })
   }
 
   function put(page: Page): void {
     clear()
     shown = { owner: owner(), subject: subject() }
-    firstPage = page
     isFresh = true
     change({ items: page.items, nextCursor: page.nextCursor as CursorOf<Page> | null, page })
   }
 
-  async function refresh(rowCount = 0): Promise<boolean> {
+  async function refresh(): Promise<boolean> {
     const wanted = { owner: owner(), subject: subject() }
-    if (wanted.subject !== shown.subject) forgetRows()
+    // Whoever waits for further rows gets them from the load that overtakes theirs.
+    let rowCount = Math.max(state.value.items.length, run?.rowCount ?? 0)
+    if (wanted.subject !== shown.subject) {
+      forgetRows()
+      rowCount = 0
+    }
     shown = wanted
     isFresh = false
-    if (wanted.owner) return load('first', rowCount)
+    // A page without rows may name a next one.
+    if (wanted.owner) return load('first', Math.max(1, rowCount))
     stop()
     return false
   }
@@ -195,14 +173,14 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
   async function loadMore(): Promise<boolean> {
     if (run) return run.load === 'more' ? ended : (await ended) && loadMore()
     if (subject() !== shown.subject) return refresh()
-    return state.value.nextCursor !== null && state.value.failed?.load !== 'more' && load('more')
+    return state.value.nextCursor !== null && state.value.failed?.load !== 'more' && readMore()
   }
+
+  const readMore = (): Promise<boolean> => load('more', state.value.items.length + 1)
 
   async function retry(): Promise<boolean> {
     if (run) return ended
-    const { failed, nextCursor } = state.value
-    const isNext = failed?.load === 'more' && nextCursor !== null && subject() === shown.subject
-    return isNext ? load('more') : refresh()
+    return state.value.failed?.load === 'more' && subject() === shown.subject ? readMore() : refresh()
   }
 
   async function ensure(): Promise<boolean> {
@@ -228,8 +206,7 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
   onScopeDispose(stop, true)
   return {
     state,
-    refresh: () => refresh(),
-    reread: () => refresh(state.value.items.length),
+    refresh,
     loadMore,
     retry,
     ensure,

@@ -10,7 +10,12 @@ export function supportFailure(kind: SupportFailureKind, message: string): Failu
   return { ok: false, kind, message, retryable: kind === 'unknown' }
 }
 
-export function mapSupportError(error: unknown, unknownMessage: string): Failure<SupportFailureKind> {
+export const mapSupportError = (error: unknown, unknownMessage: string): Failure<SupportFailureKind> => ({
+  ...explain(error, unknownMessage),
+  status: failureFacts(error).status,
+})
+
+function explain(error: unknown, unknownMessage: string): Failure<SupportFailureKind> {
   if (isOutcomeUnknown(error)) return supportFailure('unknown', unknownMessage)
   const facts = failureFacts(error)
   const code = (facts.serverCode ?? facts.code ?? '').toLowerCase()

@@ -63,7 +63,7 @@ it.each([
   [{ body: { data: { ...ticket, kind: 'praise' } } }, 'unknown', '工单详情格式异常'],
 ])('explains what went wrong with a ticket (%#)', async (answer, kind, message) => {
   const result = await connect(answer).support.fetchTicket('t1')
-  expect(result).toEqual({ ok: false, kind, message, retryable: kind === 'unknown' })
+  expect(result).toMatchObject({ ok: false, kind, message, retryable: kind === 'unknown' })
 })
 
 it('forgives a ticket what it can live without', async () => {

@@ -3,7 +3,7 @@ import { createPagedList, type PagedList } from '@/components/list/paged-list'
 import { readSessionOwner } from '@/features/account/session-currency'
 import { createStoryInboxApi } from '@/features/create/stories/inbox/story-inbox-api'
 import type { StoryInboxItem } from '@/features/create/stories/inbox/story-inbox-records'
-import { readPeople } from '@/features/social/relations/people-page'
+import { hasMoved, readPeople } from '@/features/social/relations/people-page'
 import { listRelationships } from '@/features/social/relations/relationship-page'
 import type { CastSession } from '../cast-session'
 import {
@@ -111,6 +111,7 @@ export function useFriendOptions() {
       readPeople(listRelationships({ tab: 'friends', page: cursor ?? 1, pageSize: 20 })),
     keyOf: ({ userId }) => userId,
     owner: readSessionOwner,
+    hasMoved,
   })
   const { phase: friendPhase, load } = pagedOptions(list)
   const friends = computed(() => list.state.value.items.map(friendOptionOf))

@@ -10,6 +10,8 @@ export interface CommentError {
 export interface CommentFailure {
   ok: false
   error: CommentError
+  /** What the server answered. */
+  status?: number
 }
 
 export const commentFailure = (kind: CommentError['kind'], message: string, retryable = false): CommentFailure => ({
@@ -39,12 +41,12 @@ const POSTING: Meanings = [
 const explainWith =
   (meanings: Meanings) =>
   (error: unknown): CommentFailure => {
-    const { serverCode, code } = failureFacts(error)
+    const { serverCode, code, status } = failureFacts(error)
     const known = serverCode ?? code
     const meaning = known === undefined ? undefined : meanings.find(([pattern]) => pattern.test(known))
     if (!meaning) return commentFailure('network', '网络异常，请稍后重试', true)
     const [, ...outcome] = meaning
-    return commentFailure(...outcome)
+    return { ...commentFailure(...outcome), status }
   }
 
 export const readingFailure = explainWith(READING)

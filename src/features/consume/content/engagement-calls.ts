@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
@@ -10,6 +11,8 @@ export interface CollectionFailure {
   kind: CollectionFailureKind
   message: string
   retryable: boolean
+  /** What the server answered. */
+  status?: number
 }
 
 export interface FavoriteRequest {
@@ -87,7 +90,9 @@ export function failureWordOf(error: unknown): string {
 
 export function collectionErrorResult(error: unknown, fallback: string, label = '收藏'): CollectionFailure {
   const word = failureWordOf(error)
-  if (/permission|forbidden|unauthorized/.test(word)) return refusal('forbidden', `请先登录后查看${label}`)
-  if (word.includes('invalid')) return refusal('invalid', `${label}请求不合法`)
-  return { ok: false, kind: 'unknown', message: fallback, retryable: true }
+  const { status } = failureFacts(error)
+  if (/permission|forbidden|unauthorized/.test(word))
+    return { ...refusal('forbidden', `请先登录后查看${label}`), status }
+  if (word.includes('invalid')) return { ...refusal('invalid', `${label}请求不合法`), status }
+  return { ok: false, kind: 'unknown', message: fallback, retryable: true, status }
 }

@@ -18,10 +18,8 @@ export function useReviewList(releaseId: () => string, onBlocked: (message: stri
 
   async function read(cursor: string | null): Promise<ListCommentsResult> {
     const answer = await listComments(releaseId(), { limit: PAGE_SIZE, kind: 'drama_review', cursor })
-    if (cursor === null || (!answer.ok && isBlocking(answer.error))) return answer
-    if (!answer.ok) return commentFailure('unknown', '这页剧评暂时加载失败，请重试', true)
-    // A page that leads back to itself would be asked for without end.
-    return answer.data.nextCursor === cursor ? commentFailure('unknown', '剧评分页未更新，请重试', true) : answer
+    if (answer.ok || cursor === null || isBlocking(answer.error)) return answer
+    return { ...commentFailure('unknown', '这页剧评暂时加载失败，请重试', true), status: answer.status }
   }
 
   const list = computed(() => {
@@ -63,7 +61,6 @@ export function useReviewList(releaseId: () => string, onBlocked: (message: stri
     loadNext: () => void follow(reviews.loadMore()),
     reset,
     loadFirst: () => follow(reviews.refresh()),
-    loadAgain: () => follow(reviews.reread()),
     hasFailedAtNext: () => reviews.state.value.failed?.load === 'more',
     retryNext: () => void follow(reviews.retry()),
   }

@@ -107,15 +107,12 @@ it('knows no review when the notice was about a plain comment', async () => {
   ])
 })
 
-it.each<[string, CommentReply, string]>([
-  ['that leads back to itself', commentsPage([review('z')], { nextCursor: '2' }), '剧评分页未更新，请重试'],
-  ['that does not come', 'lost', '这页剧评暂时加载失败，请重试'],
-])('keeps the list before a page %s, and asks for the same page again', async (_name, answer, message) => {
+it('keeps the list before a page that does not come, and asks for the same page again', async () => {
   const second = answers['page 2']
-  answers['page 2'] = answer
+  answers['page 2'] = 'lost'
   const page = await open()
   await page.loadMore()
-  expect([page.message(), page.ids()]).toEqual([message, ['a', 'b']])
+  expect([page.message(), page.ids()]).toEqual(['这页剧评暂时加载失败，请重试', ['a', 'b']])
   if (second) answers['page 2'] = second
   page.retry()
   await settle()

@@ -69,8 +69,7 @@ export function useReviewsPage() {
   const visitor = useVisitor({
     read() {
       if (!source.releaseId) return
-      void own.load()
-      void reviews.loadAgain()
+      loadFirst()
       if (focus.thread.value) return
       focus.clear()
       void locateFocus()

@@ -21,8 +21,6 @@ export interface StrictListOptions<Item> {
   /** What is asked for, where that changes. */
   query?(): string
   judge?(why: CollectionFailure): 'clear' | undefined
-  /** A refresh reads on until it has as many rows as are shown. */
-  keepsLength?: boolean
 }
 
 export type StrictList<Item> = PagedList<StrictPage<Item>, CollectionFailure>
@@ -38,27 +36,16 @@ export const pageOf = <Item>(list: AccountCursorList<Item>, total: number | null
 })
 
 /** A list of the viewer's own that takes no page which contradicts the others. */
-export function createStrictList<Item>(options: StrictListOptions<Item>): StrictList<Item> {
-  const { fetch, merge, keepsLength = false, ...others } = options
-  const pages: StrictList<Item> = createPagedList<StrictPage<Item>, CollectionFailure, string | undefined>({
+export function createStrictList<Item>({ fetch, merge, ...others }: StrictListOptions<Item>): StrictList<Item> {
+  return createPagedList<StrictPage<Item>, CollectionFailure, string | undefined>({
     ...others,
-    async read({ cursor, signal }) {
-      const { items, page: known } = pages.state.value
-      const wanted = cursor === null && keepsLength ? items.length : 0
-      // A page may be empty and still name a next one.
-      const least = Math.max(1, wanted)
-      let list = (cursor !== null && known?.list) || createAccountCursorList<Item>(others.owner())
-      for (;;) {
-        const limit = Math.min(LARGEST_PAGE, Math.max(PAGE_SIZE, wanted - list.items.length))
-        const page = await fetch({ cursor: list.cursor, limit })
-        if (!page.ok) return page
-        const merged = merge(list, page.data)
-        if (!merged.ok) return { ...merged, kind: 'unknown', retryable: true }
-        list = merged.data
-        const isWhole = list.cursor === null || list.items.length >= least
-        if (isWhole || signal.aborted) return { ok: true, data: pageOf(list, page.data.total) }
-      }
+    async read({ cursor, before, rowCount }) {
+      const limit = Math.min(LARGEST_PAGE, Math.max(PAGE_SIZE, rowCount))
+      const page = await fetch({ cursor, limit })
+      if (!page.ok) return page
+      const merged = merge(before?.list ?? createAccountCursorList<Item>(others.owner()), page.data)
+      if (!merged.ok) return { ...merged, kind: 'unknown', retryable: true }
+      return { ok: true, data: pageOf(merged.data, page.data.total) }
     },
   })
-  return pages
 }

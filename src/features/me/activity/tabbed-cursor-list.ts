@@ -15,7 +15,7 @@ export interface TabbedListView<Tab extends string> {
   isLoadingMore: boolean
 }
 
-type SharedOptions<Item> = Pick<StrictListOptions<Item>, 'keyOf' | 'merge' | 'keepsLength'>
+type SharedOptions<Item> = Pick<StrictListOptions<Item>, 'keyOf' | 'merge'>
 
 interface TabbedListOptions<Tab extends string, Item> extends SharedOptions<Item> {
   initialTab: Tab

@@ -31,7 +31,6 @@ export function useActivityPanel(props: ActivityPanelProps) {
     merge,
     fetch: (page) => ACTIVITY_LISTS[props.metric].fetch({ ...page, contentKind: props.contentKind }),
     query: key,
-    keepsLength: true,
   })
 
   async function load(act: 'refresh' | 'loadMore' | 'retry'): Promise<void> {

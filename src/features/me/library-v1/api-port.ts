@@ -54,10 +54,12 @@ export function createApiAssetLibraryPort(): AssetLibraryPort {
       return new AssetLibraryPortError('资产访问权限不可用，请重新加载或联系管理员', 'forbidden')
     }
     if (reason === 'asset_library_not_found') {
-      return new AssetLibraryPortError('资产或对应引擎接口不可用', 'not_found')
+      return new AssetLibraryPortError('资产或对应引擎接口不可用', 'not_found', status)
     }
-    if (reason === 'asset_library_invalid_query') return new AssetLibraryPortError('查询已失效，请刷新资产列表')
-    return new AssetLibraryPortError('资产读取失败，请重试或联系管理员检查项目接入权限', 'unavailable')
+    if (reason === 'asset_library_invalid_query') {
+      return new AssetLibraryPortError('查询已失效，请刷新资产列表', 'invalid', status)
+    }
+    return new AssetLibraryPortError('资产读取失败，请重试或联系管理员检查项目接入权限', 'unavailable', status)
   }
 
   return {

@@ -29,6 +29,8 @@ export class AssetLibraryPortError extends Error {
   constructor(
     message: string,
     readonly code: AssetLibraryErrorCode = 'invalid',
+    /** What the server answered. */
+    readonly status?: number,
   ) {
     super(message)
   }

@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { AssetLibraryPortError, type AssetLibraryErrorCode } from './asset-library-port'
 
@@ -5,6 +6,8 @@ export interface PortFailure {
   ok: false
   code: AssetLibraryErrorCode
   message: string
+  /** What the server answered. */
+  status?: number
 }
 type PortOutcome<Data> = { ok: true; data: Data } | PortFailure
 
@@ -16,5 +19,6 @@ export const outcomeOf = <Data>(call: Promise<Data>): Promise<PortOutcome<Data>>
       ok: false,
       code: error instanceof AssetLibraryPortError ? error.code : 'invalid',
       message: chineseTextOr(error instanceof Error && error.message, '操作未完成，请重试'),
+      status: failureFacts(error).status,
     }),
   )

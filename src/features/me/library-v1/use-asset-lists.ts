@@ -1,6 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { createListGroup } from '@/components/list/list-group'
-import { createPagedList, type PagedList } from '@/components/list/paged-list'
+import { createPagedList } from '@/components/list/paged-list'
 import { showToastText } from '@/platform/messages'
 import type { AssetLibraryPage, AssetLibraryPort } from './asset-library-port'
 import { ASSET_KINDS, isBeingDrawn, type AssetKind } from './asset-records'
@@ -22,30 +22,13 @@ export function useAssetLists(port: AssetLibraryPort) {
     return { ok: true, data: { ...outcome.data, items } } as const
   }
 
-  /** Reads on until there are as many as before: nobody loses their place because something was drawn. */
-  async function readAgain(ofKind: AssetKind, shown: number, signal: AbortSignal) {
-    const items = new Map<string, AssetLibraryPage['items'][number]>()
-    let cursor: string | null = null
-    for (;;) {
-      const outcome = await readPage(ofKind, cursor)
-      if (!outcome.ok) return outcome
-      for (const asset of outcome.data.items) items.set(asset.assetId, asset)
-      cursor = outcome.data.nextCursor
-      if (cursor === null || items.size >= shown || signal.aborted) {
-        return { ok: true, data: { ...outcome.data, items: [...items.values()] } } as const
-      }
-    }
-  }
-
-  const lists = createListGroup((ofKind: AssetKind) => {
-    const list: PagedList<AssetLibraryPage, PortFailure> = createPagedList<AssetLibraryPage, PortFailure>({
+  const lists = createListGroup((ofKind: AssetKind) =>
+    createPagedList<AssetLibraryPage, PortFailure>({
       keyOf: ({ assetId }) => assetId,
-      read: ({ cursor, signal }) =>
-        cursor === null ? readAgain(ofKind, list.state.value.items.length, signal) : readPage(ofKind, cursor),
+      read: ({ cursor }) => readPage(ofKind, cursor),
       judge: ({ code }) => (code === 'forbidden' ? 'clear' : undefined),
-    })
-    return list
-  })
+    }),
+  )
   const list = computed(() => lists.of(kind.value))
 
   async function follow(load: Promise<boolean>): Promise<void> {

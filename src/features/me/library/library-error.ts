@@ -7,14 +7,12 @@ export class PersonalLibraryError extends Error {
   constructor(
     message: string,
     readonly status?: number,
-    readonly code?: 'invalid_cursor',
   ) {
     super(message)
   }
 }
 
 export const libraryDataError = () => new PersonalLibraryError('资产数据暂不可用，请重试')
-export const libraryCursorError = () => new PersonalLibraryError('分页已更新，请重新加载', undefined, 'invalid_cursor')
 const UNKNOWN_FAILURE = '操作未完成，请重试'
 
 const MESSAGES: ReadonlyMap<number | undefined, string> = new Map([
@@ -36,8 +34,7 @@ const READ_MESSAGES: Readonly<Record<string, string>> = {
 /** A write may have been applied although its request has failed, so it is never told to be a mere failure of the network. */
 export function toPersonalLibraryError(error: unknown, isRead: boolean): PersonalLibraryError {
   if (error instanceof PersonalLibraryError) return error
-  const { status, code, serverCode } = failureFacts(error)
-  if (isRead && [serverCode, code].includes('invalid_cursor')) return libraryCursorError()
+  const { status, code } = failureFacts(error)
   const reason = isRead && typeof code === 'string' ? READ_MESSAGES[code] : undefined
   return new PersonalLibraryError(reason ?? MESSAGES.get(status) ?? UNKNOWN_FAILURE, status)
 }

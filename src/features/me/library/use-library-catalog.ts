@@ -2,9 +2,8 @@ import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { createListGroup } from '@/components/list/list-group'
 import { createPagedList } from '@/components/list/paged-list'
 import type { PersonalLibraryClient } from './library-client'
-import { libraryCursorError } from './library-error'
-import { libraryFailureOf, readFurther, type LibraryFailure } from './library-failure'
-import { LIBRARY_ASSET_KINDS, type LibraryAsset, type LibraryAssetKind, type LibraryAssetPage } from './library-records'
+import { libraryFailureOf, type LibraryFailure } from './library-failure'
+import { LIBRARY_ASSET_KINDS, type LibraryAsset, type LibraryAssetKind } from './library-records'
 import { useLibraryCounts } from './use-library-counts'
 
 const SLOW_MS = 1500
@@ -15,8 +14,6 @@ interface CatalogPage {
   catalogRevision: string | null
   /** Which counts it belongs to. */
   countEpoch: number
-  /** As long as this is still the newest start, somebody may have scrolled down since. */
-  start: number
 }
 type CatalogTab = `${LibraryAssetKind} ${'all' | 'in-use'}`
 
@@ -58,39 +55,19 @@ export function useLibraryCatalog(client: PersonalLibraryClient, isActive: () =>
     const [ownKind, scope] = tab.split(' ') as [LibraryAssetKind, string]
     const archived = scope === 'all'
 
-    const ask = (cursor: string | null, signal: AbortSignal) => client.list(ownKind, cursor, archived, signal)
-
-    /** Reads on until there are as many as before: after a change far down, the list stays there. */
-    async function readAgain(signal: AbortSignal): Promise<LibraryAssetPage> {
-      const { items: shown, page: before } = list.state.value
-      let page = await ask(null, signal)
-      const isInPlace = before?.start === start.value && before.catalogRevision !== page.catalogRevision
-      const wanted = isInPlace ? shown.length : 0
-      while (page.next && page.items.length < wanted) {
-        const more = await ask(page.next, signal).catch(() => null)
-        if (!more || more.catalogRevision !== page.catalogRevision || more.next === page.next) break
-        page = { ...more, items: [...page.items, ...more.items] }
-      }
-      return page
-    }
-
     async function readPage(cursor: string | null, signal: AbortSignal): Promise<CatalogPage> {
       await readContext()
-      const { items, next, catalogRevision } = await (cursor === null ? readAgain(signal) : ask(cursor, signal))
-      const isOfRows = catalogRevision === list.state.value.page?.catalogRevision && next !== cursor
-      if (cursor !== null && !isOfRows) throw libraryCursorError()
-      // An answer that comes too late tells nothing of the counts either.
+      const { items, next, catalogRevision } = await client.list(ownKind, cursor, archived, signal)
+      // An answer that comes too late tells nothing of the counts.
       const countEpoch = signal.aborted ? -1 : counts.follow(archived, catalogRevision)
-      return { items, nextCursor: next || null, catalogRevision, countEpoch, start: start.value }
+      return { items, nextCursor: next || null, catalogRevision, countEpoch }
     }
 
-    const list = createPagedList<CatalogPage, LibraryFailure>({
+    return createPagedList<CatalogPage, LibraryFailure>({
       read: ({ cursor, signal }) => readPage(cursor, signal).then((data) => ({ ok: true, data }), libraryFailureOf),
       keyOf: ({ id }) => id,
-      judge: ({ isOutdated }) => (isOutdated ? 'restart' : undefined),
-      joins: (before, now) => now.catalogRevision !== null && now.catalogRevision === before.catalogRevision,
+      hasMoved: (before, now) => before.catalogRevision !== now.catalogRevision,
     })
-    return list
   }
 
   const lists = createListGroup(createList)
@@ -101,7 +78,7 @@ export function useLibraryCatalog(client: PersonalLibraryClient, isActive: () =>
   async function load({ more = false, isCountWanted = false } = {}): Promise<void> {
     const [own, archived] = [list.value, withArchived.value]
     if (!isActive() || own.state.value.running) return
-    const hasWorked = await (more ? readFurther(own, () => counts.reset(archived)) : own.refresh())
+    const hasWorked = await (!more ? own.refresh() : own.state.value.failed ? own.retry() : own.loadMore())
     if (hasWorked) void counts.load(archived, isCountWanted)
   }
 

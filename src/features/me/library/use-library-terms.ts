@@ -1,8 +1,7 @@
 import { computed, onScopeDispose } from 'vue'
 import { createPagedList } from '@/components/list/paged-list'
 import type { PersonalLibraryClient } from './library-client'
-import { libraryCursorError } from './library-error'
-import { libraryFailureOf, readFurther, type LibraryFailure } from './library-failure'
+import { libraryFailureOf, type LibraryFailure } from './library-failure'
 import type { LibraryTagTerm } from './library-records'
 
 interface TermPage {
@@ -14,13 +13,11 @@ interface TermPage {
 export function useLibraryTerms(client: PersonalLibraryClient, isActive: () => boolean) {
   async function readPage(cursor: string | null, signal: AbortSignal): Promise<TermPage> {
     const { items, next_cursor: next } = await client.tags(cursor, signal)
-    if (cursor !== null && next === cursor) throw libraryCursorError()
     return { items, nextCursor: next || null }
   }
   const list = createPagedList<TermPage, LibraryFailure>({
     read: ({ cursor, signal }) => readPage(cursor, signal).then((data) => ({ ok: true, data }), libraryFailureOf),
     keyOf: ({ id }) => id,
-    judge: ({ isOutdated }) => (isOutdated ? 'restart' : undefined),
   })
   onScopeDispose(list.stop)
 
@@ -30,6 +27,6 @@ export function useLibraryTerms(client: PersonalLibraryClient, isActive: () => b
     stop: list.stop,
     /** Reads what is missing. */
     ensure: (): void => void (isActive() && list.ensure()),
-    readMore: (): void => void (isActive() && !list.state.value.running && readFurther(list)),
+    readMore: (): void => void (isActive() && (list.state.value.failed ? list.retry() : list.loadMore())),
   }
 }

@@ -69,7 +69,7 @@ async function request<Schema extends v.GenericSchema>(
   } catch (error) {
     const { message, status, serverCode } = failureFacts(error)
     const isConflict = status === 409 || serverCode === 'privacy_preferences_revision_conflict'
-    return { ok: false, kind: 'failed', message: chineseTextOr(message, UNREADABLE), isConflict }
+    return { ok: false, kind: 'failed', message: chineseTextOr(message, UNREADABLE), status, isConflict }
   }
 }
 

@@ -3,6 +3,7 @@ import { readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { createPagedList } from '@/components/list/paged-list'
 import { listEndOf } from '@/components/list/list-end'
+import { hasMoved } from '@/features/social/relations/people-page'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { showModal } from '@/platform/messages'
 import { onShow, usePage } from '@/platform/page-host'
@@ -13,30 +14,17 @@ export function usePrivacyBlacklist() {
   const page = usePage()
   const removing = shallowRef<string | null>(null)
   const failure = shallowRef('')
-  const total = shallowRef(0)
-  /** Since the page was last shown. An answer may still hold them. */
-  const removed = new Set<string>()
-  /** How many pages are shown. */
-  let depth = 1
-  /** Somebody has left: those below them have moved up on the server. */
-  let hasMoved = false
 
   const list = createPagedList({
     owner: readSessionOwner,
     keyOf: ({ userId }: PrivacyBlacklistEntry) => userId,
-    async read({ cursor, signal }: { cursor: number | null; signal: AbortSignal }) {
+    hasMoved,
+    async read({ cursor }: { cursor: number | null }) {
       failure.value = ''
-      const isWhole = cursor === null || hasMoved
-      const outcome = await readPages(isWhole ? 1 : cursor, cursor ?? depth)
+      const outcome = await listPrivacyBlacklist(cursor ?? 1)
       if (!outcome.ok) return outcome
-      const { data } = outcome
-      const items = data.items.filter(({ userId }) => !removed.has(userId))
-      if (!signal.aborted) {
-        total.value = data.total - (data.items.length - items.length)
-        depth = data.page
-        if (isWhole) hasMoved = false
-      }
-      return { ok: true, data: { ...data, items, nextCursor: data.hasMore ? data.page + 1 : null } } as const
+      const { hasMore, page: number } = outcome.data
+      return { ok: true, data: { ...outcome.data, nextCursor: hasMore ? number + 1 : null } } as const
     },
   })
 
@@ -53,17 +41,12 @@ export function usePrivacyBlacklist() {
     if (owner !== readSessionOwner()) return
     if (problem) failure.value = problem
     else {
-      removed.add(userId)
-      total.value -= 1
-      hasMoved = true
       list.edit((items) => items.filter((one) => one.userId !== userId))
-      if (list.state.value.running === 'more') depth += 1
       void list.refresh()
     }
   }
 
   onShow(() => {
-    removed.clear()
     if (requireConsumerSession(currentRouteForRedirect(page))) void list.refresh()
   })
 
@@ -72,17 +55,12 @@ export function usePrivacyBlacklist() {
     failure,
     remove,
     list: list.state,
-    total,
+    total: computed(() => {
+      const { page: read, items } = list.state.value
+      return read ? read.total - (read.items.length - items.length) : 0
+    }),
     more: computed(() => listEndOf(list.state.value)),
     loadMore: () => void list.loadMore(),
     retry: () => void list.retry(),
   }
-}
-
-/** All from one page to another, as if they were one. */
-async function readPages(first: number, last: number): ReturnType<typeof listPrivacyBlacklist> {
-  const outcome = await listPrivacyBlacklist(first)
-  if (!outcome.ok || !outcome.data.hasMore || first >= last) return outcome
-  const rest = await readPages(first + 1, last)
-  return rest.ok ? { ok: true, data: { ...rest.data, items: [...outcome.data.items, ...rest.data.items] } } : rest
 }

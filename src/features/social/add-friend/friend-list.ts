@@ -1,6 +1,6 @@
 import { computed, ref } from 'vue'
 import { createPagedList } from '@/components/list/paged-list'
-import { leaveOutBlocked, readPeople } from '../relations/people-page'
+import { hasMoved, leaveOutBlocked, readPeople } from '../relations/people-page'
 import type { RelationshipPage } from '../relations/relationship-page'
 import { loadStateOf, type AddFriendContext } from './add-friend-context'
 
@@ -17,6 +17,7 @@ export function createFriendList({ owner, say }: AddFriendContext, operations: F
     read: ({ cursor }: { cursor: number | null }) => readPeople(operations.friends(asked, cursor ?? 1)),
     keyOf: ({ userId }) => userId,
     owner,
+    hasMoved,
   })
   leaveOutBlocked(list, list.refresh)
   const hasMore = computed(() => list.state.value.nextCursor !== null)

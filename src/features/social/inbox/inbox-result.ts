@@ -8,6 +8,8 @@ export interface InboxFailure {
   message: string
   /** Nobody knows whether the server has done it. */
   retryable: boolean
+  /** What the server answered. */
+  status?: number
 }
 export type InboxResult<T> = { ok: true; data: T } | InboxFailure
 
@@ -27,11 +29,13 @@ export const createErrorMap =
   (meanings: ReadonlyMap<string, Meaning>, invalidText: string) =>
   (error: unknown, fallback: string): InboxFailure => {
     if (!isRefusal(error)) return inboxFailure('unknown', fallback, true)
-    const { serverCode, code = '', message } = failureFacts(error)
+    const { serverCode, code = '', message, status } = failureFacts(error)
     const known = (serverCode ?? code).toLowerCase()
-    const meaning = meanings.get(known)
-    if (meaning) return inboxFailure(...meaning)
-    return inboxFailure('invalid', known.startsWith('invalid_') ? invalidText : chineseTextOr(message, REFUSED))
+    const [kind, text] = meanings.get(known) ?? [
+      'invalid' as const,
+      known.startsWith('invalid_') ? invalidText : chineseTextOr(message, REFUSED),
+    ]
+    return { ...inboxFailure(kind, text), status }
   }
 
 const MEANINGS = new Map<string, Meaning>([

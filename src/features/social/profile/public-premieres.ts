@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { computed, type ComputedRef } from 'vue'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { createPagedList } from '@/components/list/paged-list'
 import { filled } from '@/lib/decode'
@@ -29,7 +30,7 @@ const pageSchema = v.variant('hasMore', [
 export type PublicPremiereCursor = v.InferOutput<typeof cursorSchema>
 export type PublicPremiereItem = v.InferOutput<typeof itemSchema>
 export type PublicPremierePage = v.InferOutput<typeof pageSchema>
-type PageResult = { ok: true; data: PublicPremierePage } | { ok: false; message: string }
+type PageResult = { ok: true; data: PublicPremierePage } | { ok: false; message: string; status?: number }
 
 /** The premieres that somebody has given, and will give. Anybody may ask. */
 export async function fetchPublicPremieres(
@@ -42,8 +43,8 @@ export async function fetchPublicPremieres(
     const guest = { auth: 'anonymous', credentials: 'omit', responseMode: 'raw' } as const
     const page = v.safeParse(pageSchema, (await getConsumerApiClient().request(path, guest)).data)
     return page.success ? { ok: true, data: page.output } : { ok: false, message: '公开首映数据暂不可用' }
-  } catch {
-    return { ok: false, message: '公开首映加载失败，请重试' }
+  } catch (error) {
+    return { ok: false, message: '公开首映加载失败，请重试', status: failureFacts(error).status }
   }
 }
 
@@ -86,10 +87,9 @@ export function createPublicPremiereList(fetch = fetchPublicPremieres): PublicPr
     reset,
     cancelPending: list.stop,
     async load(isMore = false): Promise<void> {
-      const { running, failed, nextCursor } = list.state.value
-      if (running || (isMore && nextCursor === null)) return
-      if (!isMore) await list.refresh()
-      else await (failed?.load === 'more' ? list.retry() : list.loadMore())
+      const { running, failed } = list.state.value
+      if (running) return
+      await (failed ? list.retry() : isMore ? list.loadMore() : list.refresh())
     },
   }
 }

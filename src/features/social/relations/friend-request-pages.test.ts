@@ -76,7 +76,7 @@ it('says in passing that a request was answered already, and offers it no more',
 it('begins again at the first page after one that was lost', async () => {
   const page = await openIncoming()
   await fail('drop-request', '/api/v1/friend-requests')
-  page.load(true)
+  page.ways.loadMore()
   await page.settled()
   expect([page.message(), page.rows().length]).toEqual(['朋友申请暂不可用，请重试', 20])
   page.load()

@@ -1,4 +1,5 @@
 import { onScopeDispose } from 'vue'
+import { failureFacts } from '@/api/api-client-error'
 import { onPersonBlocked } from '@/features/support/blocked-people'
 
 interface NumberedPage {
@@ -12,14 +13,17 @@ interface NumberedPage {
  */
 export async function readPeople<Page extends NumberedPage>(
   reading: Promise<Page>,
-): Promise<{ ok: true; data: Page & { nextCursor: number | null } } | { ok: false; error: unknown }> {
+): Promise<{ ok: true; data: Page & { nextCursor: number | null } } | { ok: false; error: unknown; status?: number }> {
   try {
     const page = await reading
     return { ok: true, data: { ...page, nextCursor: page.hasMore ? page.page + 1 : null } }
   } catch (error) {
-    return { ok: false, error }
+    return { ok: false, error, status: failureFacts(error).status }
   }
 }
+
+/** Numbered pages shift when somebody comes or goes. `createPagedList` then reads the list from its top. */
+export const hasMoved = (before: { total: number }, now: { total: number }): boolean => before.total !== now.total
 
 interface PeopleList<Person extends { userId: string }> {
   readonly state: { readonly value: { readonly items: readonly Person[] } }

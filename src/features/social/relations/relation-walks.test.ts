@@ -66,7 +66,7 @@ function createSteps({ phone, profile, fans, requests }: Pages, { pick }: Return
     () => comeBack(fans),
     () => withRow(waiting(), requests.result.accept),
     () => withRow(waiting(), requests.result.reject),
-    () => requests.result.load(true),
+    () => requests.result.ways.loadMore(),
     () => comeBack(requests),
   ]
 }

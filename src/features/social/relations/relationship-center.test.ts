@@ -132,15 +132,20 @@ it.each([
   expect([message(), center.view.value.privateList]).toEqual([said, true])
 })
 
-it('reads the lists of others anew at each show, and one’s own never', async () => {
+it('reads the lists of others anew at each show, in their place, and one’s own never', async () => {
   const [own, others] = [await openFans(), await openCenter({ userId: creator, tab: 'fans' })]
-  const shown = own.names()
+  const shown = [own.names(), others.names()]
   for (const page of [own, others]) page.hide()
   const before = phone.sent.length
   for (const page of [own, others]) page.show()
-  expect([own.names(), others.names()]).toEqual([shown, []])
+  expect([own.names(), others.names()]).toEqual(shown)
   await others.settled()
-  expect([others.names().length > 0, phone.sent.length - before]).toEqual([true, 1])
+  expect([others.names(), phone.sent.length - before]).toEqual([shown[1], 1])
+  others.hide()
+  await fail('drop-request', '/api/v1/profiles/*')
+  others.show()
+  await others.settled()
+  expect([others.names(), others.message()]).toEqual([[], '关系列表读取失败，请重试'])
 })
 
 it('opens one conversation, and none for somebody who has left', async () => {

@@ -53,10 +53,10 @@ export function useIncomingRequests({ samples, failedText }: { samples: readonly
   })
   const { isAdmitted, text, list } = requests
 
-  function load(isNext = false): void {
+  function load(begin = list.refresh): void {
     shownSamples.value = null
     answers.clearNotice()
-    void (isNext ? list.loadMore() : list.refresh())
+    void begin()
   }
 
   /** `send` gives what went wrong. Until it has ended, the request takes no other answer. */
@@ -113,8 +113,8 @@ export function useIncomingRequests({ samples, failedText }: { samples: readonly
     follow: ({ userId }: ShownRequest) => answers.say(userId, 'visualSeed 仅展示 Candidate 壳，不发起回关'),
     'update:query': (typed: string) => void (text.value = typed),
     search: () => load(),
-    retry: () => load(),
-    loadMore: () => load(true),
+    retry: () => load(list.retry),
+    loadMore: () => load(list.loadMore),
   }
 
   return {

@@ -8,7 +8,7 @@ import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onLoad, onShow, openPage, usePage } from '@/platform/page-host'
 import { useDirectConversation } from '../inbox/use-direct-conversation'
 import { followAndMakeSure } from './follows'
-import { leaveOutBlocked, readPeople } from './people-page'
+import { hasMoved, leaveOutBlocked, readPeople } from './people-page'
 import { describeRelationFailure, settleFollowAction } from './relation-action'
 import { socialErrorCode } from './relationship-failure'
 import {
@@ -53,6 +53,7 @@ export function useRelationshipCenter() {
     duplicate_click: '关注请求正在处理中',
   })
   const direct = useDirectConversation()
+  /** Others may hide their lists at any time. What was read before only stays if it can still be read. */
   let isExpired = false
 
   const list = createPagedList({
@@ -65,7 +66,8 @@ export function useRelationshipCenter() {
     keyOf: ({ userId }) => userId,
     owner: readSessionOwner,
     query: () => ({ tab: tab.value, text: text.value }),
-    judge: ({ error }) => (ownerId && describePrivacy(error, tab.value) ? 'clear' : undefined),
+    hasMoved,
+    judge: ({ error }) => (isExpired || (ownerId && describePrivacy(error, tab.value)) ? 'clear' : undefined),
   })
   const { state } = list
   leaveOutBlocked(list, list.refresh)
@@ -82,6 +84,7 @@ export function useRelationshipCenter() {
   watch(
     () => state.value.page,
     (answer) => {
+      isExpired = false
       if (answer?.ownerName) ownerName.value = answer.ownerName
       follows.renew((answer?.items ?? []).flatMap((item) => (item.action === 'follow-back' ? item.userId : [])))
     },
@@ -110,16 +113,12 @@ export function useRelationshipCenter() {
   }
   onLoad(admit)
 
-  // Others may hide their lists at any time. What was read before goes unseen: the page may still be sliding away now.
   onHide(() => {
     isExpired = ownerId !== ''
     if (isExpired) list.stop()
   })
   onShow(() => {
-    if (!isExpired || obstacle.value !== null) return
-    isExpired = false
-    list.clear()
-    load(list.refresh)
+    if (isExpired && obstacle.value === null) load(list.refresh)
   })
 
   const privacy = computed(() => (ownerId ? describePrivacy(state.value.failed?.why.error, tab.value) : ''))

@@ -5,7 +5,7 @@ import { requireConsumerSession } from '@/features/account/session-guard'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onShow, usePage } from '@/platform/page-host'
 import type { listIncomingFriendRequests } from './friend-request-lists'
-import { leaveOutBlocked, readPeople } from './people-page'
+import { hasMoved, leaveOutBlocked, readPeople } from './people-page'
 
 interface RequestListOptions {
   read: typeof listIncomingFriendRequests
@@ -31,6 +31,7 @@ export function useRequestList({ read, failedText, begin, forget }: RequestListO
     keyOf: ({ requestId }) => requestId,
     owner: readSessionOwner,
     query: () => text.value,
+    hasMoved,
   })
   const { state } = list
   leaveOutBlocked(list, list.refresh)

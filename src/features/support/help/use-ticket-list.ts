@@ -20,9 +20,7 @@ export function useTicketList() {
     createPagedList<SupportTicketPage, Extract<SupportResult<never>, { ok: false }>>({
       owner: readSessionOwner,
       keyOf: ({ ticketId }) => ticketId,
-      judge: ({ retryable }) => (retryable ? undefined : 'clear'),
-      // The row of a ticket further down is still there on the way back from it.
-      joins: (before, now) => now.nextCursor !== null && now.nextCursor === before.nextCursor,
+      judge: ({ kind }) => (kind === 'forbidden' ? 'clear' : undefined),
       read: ({ cursor }) =>
         listMyTickets({ kind, afterCursor: cursor ?? 0, ...(status !== 'all' && { status: status as 'resolved' }) }),
     }),

@@ -110,10 +110,7 @@ it('begins anew when the server no longer knows where the next page begins', asy
   await fail({ path: '/api/v1/promotion-orders', does: 'refuse', status: 422, times: 1 })
   orders.loadMore()
   await orders.settle()
-  expect([orders.ids().length, orders.list.value.failed?.why.reason]).toEqual([20, 'invalid-cursor'])
-  orders.retry()
-  await orders.settle()
-  expect([orders.list.value.failed, orders.list.value.nextCursor === null]).toEqual([null, false])
+  expect([orders.ids().length, orders.list.value.failed]).toEqual([26, null])
 })
 
 it('shows each kind for itself when another can’t be read', async () => {

@@ -69,10 +69,11 @@ export interface OrderPage {
 }
 export interface OrderPageFailure {
   ok: false
-  /** "unavailable": this person may not read them. "invalid-cursor": the list has to be read from its top. */
-  reason: 'unavailable' | 'invalid-cursor' | 'request-failed'
+  /** "unavailable": this person may not read them. */
+  reason: 'unavailable' | 'request-failed'
+  /** What the server answered. */
+  status?: number
 }
-const failed = (reason: OrderPageFailure['reason']): OrderPageFailure => ({ ok: false, reason })
 
 /** A page that lacks one order would say that it was never placed. So it is whole, or there is none. */
 function decodeOrderPage(data: unknown, toItem: (record: unknown) => OrderListItem | null): OrderPage | null {
@@ -89,24 +90,9 @@ export async function fetchOrders(kind: OrderKind, cursor: string | null = null)
   try {
     const { data } = await getConsumerApiClient().request(withQuery(path, { limit: PAGE_SIZE, cursor }))
     const page = decodeOrderPage(data, toItem)
-    return page ? { ok: true, data: page } : failed('request-failed')
+    return page ? { ok: true, data: page } : { ok: false, reason: 'request-failed' }
   } catch (error) {
-    if (isOrderAccessLost(error)) return failed('unavailable')
-    const isRefused = cursor !== null && failureFacts(error).status === 422
-    return failed(isRefused ? 'invalid-cursor' : 'request-failed')
+    const { status } = failureFacts(error)
+    return { ok: false, reason: isOrderAccessLost(error) ? 'unavailable' : 'request-failed', status }
   }
-}
-
-/** At least `count` of the newest orders in one page, if there are so many. */
-export async function fetchNewestOrders(
-  kind: OrderKind,
-  count: number,
-  cursor: string | null = null,
-): Promise<OrderPageReply> {
-  const page = await fetchOrders(kind, cursor)
-  const missing = count - PAGE_SIZE
-  if (!page.ok || page.data.nextCursor === null || missing <= 0) return page
-  const rest = await fetchNewestOrders(kind, missing, page.data.nextCursor)
-  if (!rest.ok) return rest.reason === 'unavailable' ? rest : failed('request-failed')
-  return { ok: true, data: { ...rest.data, items: [...page.data.items, ...rest.data.items] } }
 }

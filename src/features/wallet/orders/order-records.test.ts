@@ -105,15 +105,15 @@ it.each([
 })
 
 it.each([
-  ['an order without its id', { items: [production, { ...production, orderId: ' ' }] }, null, 'request-failed'],
-  ['a cursor that is none', { items: [], nextCursor: 'a b' }, null, 'request-failed'],
-  ['a list that is none', { items: null }, null, 'request-failed'],
-  ['somebody without access', refusal(403), null, 'unavailable'],
-  ['an old cursor', refusal(422), 'next', 'invalid-cursor'],
-  ['a lost answer', new Error('lost'), 'next', 'request-failed'],
-])('shows no part of a list: %s', async (_name, answer, cursor, reason) => {
+  ['an order without its id', { items: [production, { ...production, orderId: ' ' }] }, 'request-failed'],
+  ['a cursor that is none', { items: [], nextCursor: 'a b' }, 'request-failed'],
+  ['a list that is none', { items: null }, 'request-failed'],
+  ['somebody without access', refusal(403), 'unavailable', 403],
+  ['an old cursor', refusal(422), 'request-failed', 422],
+  ['a lost answer', new Error('lost'), 'request-failed'],
+] as const)('shows no part of a list: %s', async (_name, answer, reason, status?: number) => {
   answers = { '/production-orders': answer }
-  expect(await fetchOrders('production', cursor)).toEqual({ ok: false, reason })
+  expect(await fetchOrders('production', 'next')).toEqual({ ok: false, reason, status })
 })
 
 const detailOf = async (order: object) => {

@@ -1,13 +1,13 @@
 import { computed, shallowRef } from 'vue'
 import { createListGroup } from '@/components/list/list-group'
-import { createPagedList, type PagedList } from '@/components/list/paged-list'
+import { createPagedList } from '@/components/list/paged-list'
 import { usePageVisit } from '@/features/account/page-visit'
 import { readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
 import { onHide, onShow, usePage } from '@/platform/page-host'
 import { ORDER_LIST_KINDS, type OrderKind } from './order-item'
-import { fetchNewestOrders, fetchOrders, ORDER_LISTS, type OrderPage, type OrderPageFailure } from './order-lists'
+import { fetchOrders, ORDER_LISTS, type OrderPage, type OrderPageFailure } from './order-lists'
 
 export type OrderTab = OrderKind | 'sponsor'
 export const ORDER_TABS: readonly { id: OrderTab; label: string }[] = [
@@ -28,17 +28,14 @@ export function useMyOrders() {
   const visits = shallowRef(0)
   const tab = shallowRef(tabFromQuery(page.options.tab))
 
-  const lists = createListGroup((kind: OrderKind) => {
-    const list: PagedList<OrderPage, OrderPageFailure> = createPagedList({
+  const lists = createListGroup((kind: OrderKind) =>
+    createPagedList<OrderPage, OrderPageFailure>({
       owner: readSessionOwner,
       keyOf: ({ id }) => id,
-      // As many as before: on the way back from an order far down, that one is still in its place.
-      read: ({ cursor }) =>
-        cursor === null ? fetchNewestOrders(kind, list.state.value.items.length) : fetchOrders(kind, cursor),
-      judge: ({ reason }) => (reason === 'unavailable' ? 'clear' : reason === 'invalid-cursor' ? 'restart' : undefined),
-    })
-    return list
-  })
+      read: ({ cursor }) => fetchOrders(kind, cursor),
+      judge: ({ reason }) => (reason === 'unavailable' ? 'clear' : undefined),
+    }),
+  )
   const listOf = (one: OrderTab) => lists.of(one === 'sponsor' ? 'hot-promo' : one)
   const list = computed(() => listOf(tab.value).state.value)
 
@@ -78,8 +75,7 @@ export function useMyOrders() {
     loadMore: () => void listOf(tab.value).loadMore(),
     /** Does again what failed. */
     retry(): void {
-      const { failed, nextCursor } = list.value
-      if (failed?.load === 'more' && nextCursor !== null) void listOf(tab.value).retry()
+      if (list.value.failed?.load === 'more') void listOf(tab.value).retry()
       else read()
     },
   }

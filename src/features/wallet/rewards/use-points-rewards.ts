@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue'
+import { failureFacts } from '@/api/api-client-error'
 import { createPagedList } from '@/components/list/paged-list'
 import { usePageVisit } from '@/features/account/page-visit'
 import { readSessionOwner } from '@/features/account/session-currency'
@@ -22,14 +23,14 @@ export function usePointsRewards({ hasReferrals = false } = {}) {
   const progress = shallowRef<RewardsProgress | null>(knownRewardsProgress())
   const progressFailed = shallowRef(false)
   const visit = usePageVisit(startAnew)
-  const referrals = createPagedList<ReferralPage, { ok: false }>({
+  const referrals = createPagedList<ReferralPage, { ok: false; status?: number }>({
     owner: readSessionOwner,
     keyOf: ({ publicUserId }) => publicUserId,
     async read({ cursor }) {
       try {
         return { ok: true, data: await fetchRewardReferrals(cursor ?? 0) }
-      } catch {
-        return { ok: false }
+      } catch (error) {
+        return { ok: false, status: failureFacts(error).status }
       }
     },
   })

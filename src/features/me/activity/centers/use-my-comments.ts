@@ -13,7 +13,6 @@ export function useMyComments() {
     keyOf: ({ commentId }) => commentId,
     merge: appendMyCommentsPage,
     fetch: (category, page) => fetchMyCommentsPage({ ...page, category }),
-    keepsLength: true,
   })
   /** On the first visit, and after a change of account, the page waits for both tabs. */
   const isStarting = shallowRef(true)

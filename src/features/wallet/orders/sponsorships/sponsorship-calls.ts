@@ -15,9 +15,7 @@ export type SponsorshipPage = Readonly<v.InferOutput<typeof pageSchema>>
 
 /** What somebody has given for stories. Both calls throw as the request does. */
 export async function fetchSponsorshipPage(before: string | null): Promise<SponsorshipPage> {
-  const page = decode(pageSchema, await promoSupportRequest(withQuery(ORDERS, { limit: PAGE_SIZE, before }), 'GET'))
-  // A list that goes on where it began would never end.
-  return before !== null && page.nextCursor === before ? { ...page, nextCursor: null } : page
+  return decode(pageSchema, await promoSupportRequest(withQuery(ORDERS, { limit: PAGE_SIZE, before }), 'GET'))
 }
 
 export async function fetchSponsorshipOrder(orderId: string): Promise<SponsorshipOrder> {

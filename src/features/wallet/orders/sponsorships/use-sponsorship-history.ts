@@ -1,33 +1,16 @@
-import { computed, onScopeDispose, shallowRef, watch } from 'vue'
+import { computed, onScopeDispose, watch } from 'vue'
 import { failureFacts } from '@/api/api-client-error'
-import { listEndOf, type ListEndState } from '@/components/list/list-end'
+import { listEndOf } from '@/components/list/list-end'
 import { createPagedList } from '@/components/list/paged-list'
-import { showScopedToast } from '@/components/toast/scoped-toast'
 import { readSessionOwner, subscribeSessionChanges } from '@/features/account/session-currency'
 import { isOrderAccessLost } from '../../payments/order-payment'
 import { fetchSponsorshipPage, type SponsorshipPage } from './sponsorship-calls'
 
-interface Refusal {
-  ok: false
-  why: 'gone' | 'outdated' | 'failed'
-}
-
-function refusalOf(error: unknown, cursor: string | null): Refusal {
-  if (isOrderAccessLost(error)) return { ok: false, why: 'gone' }
-  const isOutdated = cursor !== null && failureFacts(error).status === 422
-  return { ok: false, why: isOutdated ? 'outdated' : 'failed' }
-}
-
-/**
- * What somebody has given for stories. It is read while it is shown, and quietly again with each new `version`; the pages
- * that were loaded stay.
- */
+/** What somebody has given for stories. It is read while it is shown, and quietly again with each new `version`. */
 export function useSponsorshipHistory(isActive: () => boolean, version: () => number) {
-  /** The server refuses to go on from where the list ends. */
-  const isOutdated = shallowRef(false)
   let readVersion = -1
 
-  const list = createPagedList<SponsorshipPage, Refusal>({
+  const list = createPagedList<SponsorshipPage, { ok: false; status?: number }>({
     owner: readSessionOwner,
     keyOf: ({ orderId }) => orderId,
     async read({ cursor }) {
@@ -35,20 +18,15 @@ export function useSponsorshipHistory(isActive: () => boolean, version: () => nu
         const data = await fetchSponsorshipPage(cursor)
         return { ok: true, data }
       } catch (error) {
-        return refusalOf(error, cursor)
+        return { ok: false, status: failureFacts(error).status }
       }
     },
-    judge({ why }) {
-      if (why === 'outdated') isOutdated.value = true
-      return { gone: 'clear', outdated: 'restart', failed: undefined }[why] as 'clear' | 'restart' | undefined
-    },
-    joins: (before, now) => now.nextCursor !== null && now.nextCursor === before.nextCursor,
+    judge: (why) => (isOrderAccessLost(why) ? 'clear' : undefined),
   })
 
   async function refresh(): Promise<boolean> {
     const asked = version()
     const hasWorked = await list.refresh()
-    if (hasWorked) isOutdated.value = false
     // What failed isn't tried again by itself; what was dropped is.
     if (hasWorked || list.state.value.failed) readVersion = asked
     return hasWorked
@@ -71,27 +49,15 @@ export function useSponsorshipHistory(isActive: () => boolean, version: () => nu
       if (readSessionOwner() === owner) return
       owner = readSessionOwner()
       list.clear()
-      isOutdated.value = false
       readVersion = -1
       ensure()
     }),
   )
 
-  const end = computed((): ListEndState => {
-    if (!isOutdated.value) return listEndOf(list.state.value)
-    return list.state.value.running ? 'loading' : 'failed'
-  })
-
   return {
     list: list.state,
-    end,
-    isOutdated,
+    end: computed(() => listEndOf(list.state.value)),
     loadMore: () => void list.loadMore(),
-    async retry(): Promise<void> {
-      const { page, failed } = list.state.value
-      if (!isOutdated.value && failed?.load === 'more') return void list.retry()
-      const hasWorked = await refresh()
-      if (!hasWorked && page && list.state.value.failed?.load === 'first') showScopedToast('赞助记录暂时无法刷新')
-    },
+    retry: () => void (list.state.value.failed?.load === 'more' ? list.retry() : refresh()),
   }
 }

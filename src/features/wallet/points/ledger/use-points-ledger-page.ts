@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue'
+import { failureFacts } from '@/api/api-client-error'
 import { createListGroup } from '@/components/list/list-group'
 import { createPagedList } from '@/components/list/paged-list'
 import { usePageVisit } from '@/features/account/page-visit'
@@ -45,7 +46,7 @@ export function usePointsLedgerPage() {
   let isShown = false
 
   const lists = createListGroup((name: string) =>
-    createPagedList<LedgerRows, { ok: false }>({
+    createPagedList<LedgerRows, { ok: false; status?: number }>({
       owner: readSessionOwner,
       keyOf: ({ id }) => id,
       async read({ cursor }) {
@@ -54,8 +55,8 @@ export function usePointsLedgerPage() {
           const ledger = await fetchPointsLedger({ kind, category, cursor } as LedgerQuery)
           const nextCursor = ledger.hasMore ? ledger.nextCursor : null
           return { ok: true, data: { items: ledger.items, nextCursor } } as const
-        } catch {
-          return { ok: false } as const
+        } catch (error) {
+          return { ok: false, status: failureFacts(error).status } as const
         }
       },
     }),
