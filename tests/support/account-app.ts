@@ -1,10 +1,10 @@
 import { vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { addNavigationInterceptor, type NavigationCall } from '@/platform/page-host'
-import { pageNavigator } from '@/platform/page-host/host'
 import { accountConnections } from '@/features/account/account-connections'
 import { getAccountState } from '@/features/account/account-state'
 import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
+import { poseOpenPages } from './page-setup'
 
 interface SentRequest {
   path: string
@@ -35,8 +35,8 @@ export function openAccountApp(answers: Answers = {}) {
     return new Response(JSON.stringify(body), { status, headers })
   })
   poseSecureStore(phone)
-  // All test files share one page host, and others leave pages open. Here none is: every call is refused.
-  const stack = vi.spyOn(pageNavigator, 'stack').mockReturnValue([])
+  // All test files share one page host, and others leave pages open. Here every call is refused.
+  const stack = poseOpenPages()
   const stopWatching = addNavigationInterceptor((call: NavigationCall) => {
     if (call.kind !== 'back') opened.push(`${call.kind} ${call.url}`)
     return 'refuse'

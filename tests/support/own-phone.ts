@@ -3,12 +3,10 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { addNavigationInterceptor } from '@/platform/page-host'
-import { pageNavigator } from '@/platform/page-host/host'
-import type { OpenPage } from '@/platform/page-host/page-types'
 import type { FaultOrder } from '../../service/fault-orders'
 import { poseSecureStore, signOut } from './account-app'
 import { openBackEnd } from './back-end'
-import { closePageSetups, openPageSetup } from './page-setup'
+import { closePageSetups, openPageSetup, poseOpenPages } from './page-setup'
 
 /**
  * The phone of one of the sample people, at a back end of its own: for the setups of pages, and the code that they call. Nothing is
@@ -18,7 +16,6 @@ export async function openOwnPhone(name = 'linwan') {
   const backEnd = openBackEnd()
   const opened: string[] = []
   const sent: string[] = []
-  const stack: OpenPage[] = []
 
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
     const { pathname, search } = new URL(address)
@@ -31,7 +28,7 @@ export async function openOwnPhone(name = 'linwan') {
   })
   const secureStore: Parameters<typeof poseSecureStore>[0] = { canStore: true }
   poseSecureStore(secureStore)
-  vi.spyOn(pageNavigator, 'stack').mockReturnValue(stack)
+  poseOpenPages()
   const stopWatching = addNavigationInterceptor((call) => {
     opened.push(call.kind === 'back' ? 'back' : `${call.kind} ${call.url}`)
     return 'refuse'
@@ -69,11 +66,7 @@ export async function openOwnPhone(name = 'linwan') {
       return codes.find((one) => one.phone === phone)?.code ?? ''
     },
     /** Opens a page on top of the others. */
-    open<Result>(setup: () => Result, options?: Record<string, string>) {
-      const view = openPageSetup(setup, options)
-      stack.push(Object.assign(view.record, { isTabRoot: false, component: {}, entryNumber: 0 }))
-      return view
-    },
+    open: openPageSetup,
     close(): void {
       closePageSetups()
       stopWatching()

@@ -12,13 +12,9 @@ export function closePageSetups(): void {
   for (const close of closers.splice(0)) close()
 }
 
-const stack: OpenPage[] = []
-
-/** The page that was set up last is on top, unless the test poses other pages. */
-function poseStack(): void {
-  if (vi.isMockFunction(pageNavigator.stack)) return
-  vi.spyOn(pageNavigator, 'stack').mockImplementation(() => [...stack])
-}
+/** The pages that were set up, the last one on top. */
+const pages: OpenPage[] = []
+export const poseOpenPages = () => vi.spyOn(pageNavigator, 'stack').mockReturnValue(pages)
 
 /** Runs the setup of a page that is loaded and shown. It draws nothing, unless `draw` says so. */
 export function openPageSetup<Result>(
@@ -28,8 +24,9 @@ export function openPageSetup<Result>(
 ) {
   const route = 'pages/consume/sample'
   const page = { id: 7, route, fullPath: route, options, isTabRoot: false, component: {}, entryNumber: 0 }
-  stack.push(page)
-  poseStack()
+  pages.push(page)
+  // Unless the test poses others.
+  if (!vi.isMockFunction(pageNavigator.stack)) poseOpenPages()
   const results: Result[] = []
   const Page = defineComponent(() => {
     const result = setup()
@@ -47,7 +44,7 @@ export function openPageSetup<Result>(
   const close = (): void => {
     const index = closers.indexOf(close)
     if (index >= 0) closers.splice(index, 1)
-    if (stack.includes(page)) stack.splice(stack.indexOf(page), 1)
+    if (pages.includes(page)) pages.splice(pages.indexOf(page), 1)
     pageEvents.emit('unload', page)
     view.unmount()
   }

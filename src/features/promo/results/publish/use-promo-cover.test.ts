@@ -26,7 +26,7 @@ afterEach(() => {
 function openCover(changes: object = {}) {
   const video = shallowRef(sampleVideo(changes) as PromoVideoMeta)
   const picker = { chooseUploadImage: ({ success }: { success(path: string): void }) => success(PICTURE) }
-  return { video, cover: usePromoCover(video, picker, () => () => true) }
+  return { video, cover: usePromoCover(video, picker, messages.showToast) }
 }
 
 it.each<[string, () => Response, string]>([

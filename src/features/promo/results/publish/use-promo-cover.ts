@@ -1,8 +1,9 @@
 import { computed, readonly, shallowRef, type Ref } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { promoReviewOf } from '@/features/create/works/promo-states'
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { resolveCachedCoverSrc } from '@/platform/cover-file-cache'
-import { showToast } from '@/platform/messages'
+import type { PageWays } from '@/platform/page-host'
 import type { PromoVideoMeta } from '../../creations/promo-video'
 import { restorePromoCover, uploadPromoCover } from './promo-cover'
 
@@ -15,7 +16,7 @@ const isOriginal = ({ originalCoverMediaId, coverMediaId }: PromoVideoMeta): boo
 export function usePromoCover(
   video: Readonly<Ref<PromoVideoMeta | undefined>>,
   picker: Pick<ReturnType<typeof useImagePicker>, 'chooseUploadImage'>,
-  capture: () => () => boolean,
+  toast: PageWays['toast'],
 ) {
   const pending = shallowRef<PendingCoverChoice>()
   /** Null when there is none; nothing while it is looked for. */
@@ -46,7 +47,7 @@ export function usePromoCover(
     isSaving: readonly(isSaving),
     show,
     upload(): void {
-      const isCurrent = capture()
+      const isCurrent = captureSessionCurrency()
       picker.chooseUploadImage({
         purpose: 'promo-cover',
         success(filePath) {
@@ -54,15 +55,15 @@ export function usePromoCover(
         },
         fail({ errMsg, userMessage }) {
           if (/cancel/i.test(errMsg) || !isCurrent()) return
-          if (userMessage) showToast({ text: userMessage, durationMs: 3500 })
-          else showToast({ text: '无法打开相册或相机' })
+          if (userMessage) toast({ text: userMessage, durationMs: 3500 })
+          else toast({ text: '无法打开相册或相机' })
         },
       })
     },
     selectOriginal(): void {
       if (!video.value) return
       const { originalCoverUrl: url } = video.value
-      if (!url) return void showToast({ text: '这条宣发视频还没有原海报' })
+      if (!url) return toast({ text: '这条宣发视频还没有原海报' })
       pending.value = isOriginal(video.value) && !isUncertain ? undefined : { kind: 'original', url }
     },
     /** Gives the video with its new cover; the same one when there is nothing to save, and nothing when it fails. */
@@ -70,7 +71,7 @@ export function usePromoCover(
       const [owned, choice] = [video.value, pending.value]
       if (!owned || !choice) return owned
       if (isSaving.value || promoReviewOf(owned.reviewStatus).isLocked) return undefined
-      const isCurrent = capture()
+      const isCurrent = captureSessionCurrency()
       isSaving.value = true
       const isUpload = choice.kind === 'upload'
       const result = await (isUpload
@@ -79,7 +80,7 @@ export function usePromoCover(
       isSaving.value = false
       isUncertain = !result.ok
       if (!isCurrent()) return undefined
-      if (!result.ok) return void showToast({ text: result.message })
+      if (!result.ok) return void toast({ text: result.message, about: `《${owned.title}》` })
       const { mediaId: coverMediaId, coverLabel, coverUrl } = result.data
       saved.value = isUpload ? choice.filePath : (coverUrl ?? choice.url)
       pending.value = undefined

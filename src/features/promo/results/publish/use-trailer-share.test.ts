@@ -116,16 +116,18 @@ it('says at once why a video was refused', async () => {
   expect([app.toast(), app.opened]).toEqual(['片名里有广告', []])
 })
 
-it('tells the lists of works also when its owner has left meanwhile', async () => {
-  app.server.answers[`POST ${PATH}/submit`] = () => {
-    closePageSetups()
-    return { data: { submissionId: 's1', state: 'pending' } }
-  }
+it.each([
+  ['tells the lists of works', { data: { submissionId: 's1', state: 'pending' } }, [[['promos']]], undefined],
+  ['names it when it is refused', { status: 422, error: '片名里有广告' }, [], '《先导预告》：片名里有广告'],
+])('hands a video in although its owner leaves at once, and %s', async (_name, answer, told, toast) => {
+  app.server.answers[`POST ${PATH}/submit`] = () => answer
   const listsToldOf = vi.fn()
   const stopHearing = onWorkListsChanged(listsToldOf)
   const { submit } = await open()
-  await submit()
-  expect([listsToldOf.mock.calls, app.opened]).toEqual([[[['promos']]], []])
+  const submitting = submit()
+  closePageSetups()
+  await submitting
+  expect([submissions().length, listsToldOf.mock.calls, app.opened, app.toast()]).toEqual([1, told, [], toast])
   stopHearing()
 })
 

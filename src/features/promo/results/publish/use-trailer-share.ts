@@ -3,8 +3,7 @@ import { captureSessionCurrency } from '@/features/account/session-currency'
 import { promoReviewOf } from '@/features/create/works/promo-states'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { createLatestRequestRunner } from '@/lib/latest-request'
-import { showToast } from '@/platform/messages'
-import { goBackOr, onShow, onUnload, openPage, redirectPage } from '@/platform/page-host'
+import { goBackOr, onShow, redirectPage, usePageWays } from '@/platform/page-host'
 import { promoVideoActions } from '../../creations/list/promo-video-actions'
 import type { PromoVideoMeta } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
@@ -15,6 +14,7 @@ import { usePromoCover } from './use-promo-cover'
 
 /** The page on which a promo video gets its cover and is handed in for review. Call it in the page's setup. */
 export function useTrailerShare() {
+  const ways = usePageWays()
   const assetId = shallowRef('')
   const video = shallowRef<PromoVideoMeta>()
   const notice = shallowRef('')
@@ -22,16 +22,9 @@ export function useTrailerShare() {
   const isSubmitting = shallowRef(false)
   /** The server may have the video without our knowing. */
   let isOutcomeOpen = false
-  let isClosed = false
-  onUnload(() => void (isClosed = true))
-
-  function capture(): () => boolean {
-    const isSameSession = captureSessionCurrency()
-    return () => !isClosed && isSameSession()
-  }
 
   const picker = useImagePicker()
-  const cover = usePromoCover(video, picker, capture)
+  const cover = usePromoCover(video, picker, ways.toast)
 
   const hasCover = computed(() => Boolean(cover.pending.value ?? video.value?.coverMediaId))
   const canPublish = computed(() => {
@@ -56,7 +49,7 @@ export function useTrailerShare() {
   }
 
   async function load(): Promise<void> {
-    const isCurrent = capture()
+    const isCurrent = captureSessionCurrency()
     const { current, value: answer } = await reads.run(() => readPromoVideo(assetId.value))
     if (!current || !isCurrent()) return
     if (!answer.ok) {
@@ -97,7 +90,7 @@ export function useTrailerShare() {
   async function openShareCenter(submitted: PromoVideoMeta): Promise<undefined> {
     notice.value = ''
     video.value = submitted
-    await openPage('/pages/trailer/promo-share-center', { assetId: submitted.assetId })
+    await ways.open('/pages/trailer/promo-share-center', { assetId: submitted.assetId })
   }
 
   return {
@@ -125,15 +118,16 @@ export function useTrailerShare() {
     selectOriginalCover: cover.selectOriginal,
     async saveInfo(): Promise<void> {
       if (isSubmitting.value || !cover.pending.value) return
-      if (await saveCover()) showToast({ text: '已保存' })
+      if (await saveCover()) ways.toast({ text: '已保存' })
     },
+    /** Goes on to its end also when its owner leaves, who then hears of a failure wherever they are. */
     async submitForReview(): Promise<void> {
       if (isSubmitting.value || cover.isSaving.value || !canPublish.value) return
-      const isCurrent = capture()
+      const isCurrent = captureSessionCurrency()
       isSubmitting.value = true
       const failure = (await saveCover()) && isCurrent() ? await submit(isCurrent) : undefined
       isSubmitting.value = false
-      if (failure) showToast({ text: failure })
+      if (failure) ways.toast({ text: failure, about: `《${video.value?.title}》` })
     },
     back(): void {
       // In place of this page: the way back from there would lead here again.
