@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { parseRouteAsLink } from '@/lib/routes/deep-link'
-import { SHARED_SCREENS } from '@/lib/routes/shared-screens'
+import { PUBLIC_PATHS } from '@/lib/routes/public-pages'
 import type { OpenedApp } from './support/app'
 import { watchCalls } from './support/open-calls'
 import { readInvitationAddresses, readWorkAddresses } from './support/page-addresses'
@@ -11,10 +11,10 @@ import { openOtherPhone, openSignedIn } from './support/signed-in'
 
 const AT_ONCE = 6
 
-/** Gives the screen that a shared link opens. */
-function screenOf(address: string): string {
+/** Gives the page that a shared link opens. */
+function pathOf(address: string): string {
   const link = parseRouteAsLink(address, Date.now())
-  return link.ok ? link.intent.screenId : ''
+  return link.ok ? `/${link.intent.routePath}` : ''
 }
 
 /** One address for each kind of page that people share. */
@@ -23,9 +23,12 @@ async function readSharedAddresses(app: OpenedApp): Promise<string[]> {
   const phone = await openOtherPhone(app, 'heqingshan')
   const addresses = [...(await readWorkAddresses(phone, premiereId)), ...(await readInvitationAddresses(phone))]
   const links = [...addresses, '/pages/h5/app-download'].map((one) => one.replace('?releaseId=', '?id='))
-  return SHARED_SCREENS.map((screen) => {
-    const link = links.find((one) => screenOf(one) === screen)
-    if (!link) throw new Error(`No address leads to ${screen}`)
+  const shared = [...PUBLIC_PATHS].flatMap(([path, { opens, aliasOf }]) =>
+    opens === 'at-once' && !aliasOf ? path : [],
+  )
+  return shared.map((path) => {
+    const link = links.find((one) => pathOf(one) === path)
+    if (!link) throw new Error(`No address leads to ${path}`)
     return link
   })
 }
@@ -73,7 +76,7 @@ it('shows shared pages to a guest who becomes known as to somebody who was known
     const isWaiting = watchCalls(page)
     // Asked for nobody but people with an account.
     const becameKnown = page.waitForRequest('**/api/v1/minor-mode')
-    const isReviewed = screenOf(address) === 'drama-detail'
+    const isReviewed = pathOf(address) === '/pages/consume/drama-detail'
     await page.goto(`${app.origin}/#${address}`)
     await page.locator('[data-route]', { hasText: /\S/ }).last().waitFor()
     if (isReviewed) await writeReview(page)

@@ -25,6 +25,13 @@ it('asks for a new agreement before the user goes on, and once only', async () =
   expect(page.url()).toContain(`#${DRAMA}`)
 })
 
+it('shows a guest the document that an older app has sent them to', async () => {
+  const { page, origin } = await openApp({ build: 'web' })
+  await page.goto(origin + POLICY)
+  await page.getByRole('heading', { name: '隐私政策' }).first().waitFor()
+  expect(page.url()).toContain(POLICY)
+})
+
 it('signs out whoever does not agree', async () => {
   const { page, service } = await openApp({ as: 'linwan', path: DRAMA })
   await service.call('POST', '/dev/new-agreement')

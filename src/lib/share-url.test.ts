@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { parseAbsoluteUrl } from './absolute-url'
 import { environmentForOrigin, isAppPageOrigin } from './environments'
 import { httpUrlOrNull } from './http-url'
+import type { PublicPath } from './routes/public-pages'
 import { buildPublicShareUrl, normalizePublicShareOrigin, publicShareOrigin, resolveShareOrigin } from './share-url'
 
 it('reads an address without repairing it', () => {
@@ -60,8 +61,8 @@ it('builds links to plain paths only', () => {
   const link = buildPublicShareUrl('/pages/h5/share-page', { id: 'r1', t: '' })
   expect(link).toBe('https://share.tavlo.example/pages/h5/share-page?id=r1')
   const refused = ['pages/x', '//x', '/x?y=1', '/x#y', '/x y', '/x\n']
-  expect(refused.map((path) => buildPublicShareUrl(path))).toEqual(refused.map(() => null))
-  expect(buildPublicShareUrl('/x', {}, '')).toBeNull()
+  expect(refused.map((path) => buildPublicShareUrl(path as PublicPath))).toEqual(refused.map(() => null))
+  expect(buildPublicShareUrl('/pages/h5/share-page', {}, '')).toBeNull()
 })
 
 it.each([

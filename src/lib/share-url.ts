@@ -2,6 +2,7 @@ import { parseAbsoluteUrl } from './absolute-url'
 import { readBuildSetting } from './build-settings'
 import { ENVIRONMENT_ORIGINS, environmentForOrigin, shareOriginForEnvironment } from './environments'
 import { withQuery, type QueryRecord } from './query'
+import type { PublicPath } from './routes/public-pages'
 
 export const DEFAULT_PUBLIC_SHARE_ORIGIN = ENVIRONMENT_ORIGINS.production.share
 /** For a share that has no picture of its own. */
@@ -30,7 +31,7 @@ export function normalizePublicShareOrigin(text: string): string | null {
 
 /** Gives null when no safe link can be made. The query belongs into the parameters, never into the path. */
 export function buildPublicShareUrl(
-  path: string,
+  path: PublicPath,
   params: QueryRecord = {},
   origin: string = publicShareOrigin,
 ): string | null {

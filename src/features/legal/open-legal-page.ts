@@ -1,14 +1,15 @@
+import type { PublicPath } from '@/lib/routes/public-pages'
 import { buildPublicShareUrl } from '@/lib/share-url'
 import { openExternalUrl } from '@/platform/external-url'
 import { showToast } from '@/platform/messages'
 import type { LegalDocumentState } from './legal-document'
 import type { LegalDocumentKind } from './legal-manifest'
 
-const PAGES: Record<LegalDocumentKind, string> = {
-  privacy_policy: 'privacy-policy',
-  user_agreement: 'user-agreement',
-  privacy_brief: 'settings-privacy-brief',
-  personal_information_collection: 'settings-info-collect',
+const PAGES: Record<LegalDocumentKind, PublicPath> = {
+  privacy_policy: '/pages/me/privacy-policy',
+  user_agreement: '/pages/me/user-agreement',
+  privacy_brief: '/pages/me/settings-privacy-brief',
+  personal_information_collection: '/pages/me/settings-info-collect',
 }
 
 /** It is in force, but only newer versions of the app can show it. */
@@ -17,7 +18,7 @@ export const isOnWebOnly = (state: LegalDocumentState): boolean =>
 
 /** The web always has the newest version of the app. */
 export async function openLegalPage(kind: LegalDocumentKind): Promise<void> {
-  const url = buildPublicShareUrl(`/pages/me/${PAGES[kind]}`)
+  const url = buildPublicShareUrl(PAGES[kind])
   const isOpen = url !== null && (await openExternalUrl(url)) === 'opened'
   if (!isOpen) showToast({ text: `请在浏览器中打开 ${url}` })
 }

@@ -2,22 +2,12 @@ import { PUBLIC_USER_ID_PATTERN } from '@/features/account/consumer-profile'
 import { parseAbsoluteUrl } from '@/lib/absolute-url'
 import { ENVIRONMENT_ORIGINS, isAppPageOrigin, type EnvironmentName } from '@/lib/environments'
 import { decodeQueryComponent } from '@/lib/query'
+import { PUBLIC_PATHS } from '@/lib/routes/public-pages'
 import { referralScopeOf } from './referral-scope'
 
-export const INVITE_SHARE_PATHS: ReadonlySet<string> = new Set([
-  '/pages/h5/share-page',
-  '/pages/h5/share-landing',
-  '/pages/h5/app-download',
-  '/pages/h5/h5-accept',
-  '/pages/cast/cast-accept',
-  '/pages/launch/support-h5',
-  '/pages/consume/user-profile',
-  '/pages/social/add-friend',
-  '/pages/launch/launch-watch-reserve-h5',
-  '/pages/launch/premiere-drama-detail',
-  '/pages/launch/conference-premiere-poster',
-  '/pages/h5/premiere-live-share',
-])
+export const INVITE_SHARE_PATHS: ReadonlySet<string> = new Set(
+  [...PUBLIC_PATHS].flatMap(([path, { params }]) => (params.split(' ').includes('inv') ? path : [])),
+)
 
 /** Puts the sharer's own invitation into a shared link, in place of the one that it carried. */
 export function withInviteParam(url: string, code: string | null | undefined): string {

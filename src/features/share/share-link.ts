@@ -1,17 +1,9 @@
 import { parseAbsoluteUrl } from '@/lib/absolute-url'
 import { withQuery } from '@/lib/query'
+import { PUBLIC_PATHS, type ShareLinkKind } from '@/lib/routes/public-pages'
 import { publicShareOrigin } from '@/lib/share-url'
 import { isPremiereLiveId } from './premiere-live-share'
 import type { ShareKindLabel } from './share-kinds'
-
-export type ShareLinkKind =
-  | 'release'
-  | 'profile'
-  | 'interview'
-  | 'premiere'
-  | 'premiere_live'
-  | 'premiere_poster'
-  | 'download'
 
 /** Of a release, it is known only with its content what it is. */
 export const SHARE_LINK_LABELS: Readonly<Record<Exclude<ShareLinkKind, 'release'>, ShareKindLabel>> = {
@@ -34,18 +26,6 @@ export interface ShareLink {
 
 export const PREMIERE_LIVE_SHARE_ROUTE = '/pages/h5/premiere-live-share'
 
-/** Only these pages count as shared links. */
-export const SHARE_LINK_ROUTES: ReadonlyMap<string, { kind: ShareLinkKind; idParam: string }> = new Map([
-  ['/pages/h5/share-page', { kind: 'release', idParam: 'id' }],
-  ['/pages/consume/user-profile', { kind: 'profile', idParam: 'userId' }],
-  ['/pages/h5/h5-accept', { kind: 'interview', idParam: 'inviteId' }],
-  ['/pages/launch/launch-watch-reserve-h5', { kind: 'premiere', idParam: 'premiereId' }],
-  ['/pages/launch/premiere-drama-detail', { kind: 'premiere', idParam: 'premiereId' }],
-  [PREMIERE_LIVE_SHARE_ROUTE, { kind: 'premiere_live', idParam: 'premiereId' }],
-  ['/pages/launch/conference-premiere-poster', { kind: 'premiere_poster', idParam: 'premiereId' }],
-  ['/pages/h5/app-download', { kind: 'download', idParam: 'from' }],
-])
-
 const MAX_VALUE_LENGTH = 160
 // eslint-disable-next-line no-control-regex
 const UNSAFE_VALUE = /[\s\u0000-\u001f\u007f/\\?#]/
@@ -55,7 +35,7 @@ const INVITE_CODE = /^[1-9]\d{8}$/
 export function buildShareLink(candidate: string, origin: string = publicShareOrigin): ShareLink | null {
   const url = candidate.includes('#') ? null : parseAbsoluteUrl(candidate)
   const host = parseAbsoluteUrl(origin)?.host
-  const row = url && SHARE_LINK_ROUTES.get(url.path)
+  const row = url && PUBLIC_PATHS.get(url.path)?.card
   if (!url || !row || url.scheme !== 'https' || url.host !== host) return null
 
   const { kind, idParam } = row

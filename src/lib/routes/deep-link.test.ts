@@ -101,9 +101,9 @@ it('reads a route of the app as a link to it', () => {
   expect(parseRouteAsLink('/pages/me/settings', NOW)).toMatchObject({ ok: false })
 })
 
-it('lists 38 screens, each a page of the app', () => {
+it('lists 42 screens, each a page of the app', () => {
   const screens = Object.values(DEEP_LINK_CONTRACT.screens)
-  expect(screens).toHaveLength(38)
+  expect(screens).toHaveLength(42)
   expect(screens.filter(({ routePath }) => !isPageRoute(routePath))).toEqual([])
 })
 

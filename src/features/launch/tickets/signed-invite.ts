@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { parseAbsoluteUrl } from '@/lib/absolute-url'
 import { decodeOrNull } from '@/lib/decode'
 import { parseQuery } from '@/lib/query'
+import type { PublicPath } from '@/lib/routes/public-pages'
 import { buildPublicShareUrl, publicShareOrigin } from '@/lib/share-url'
 import { strictText } from '../wire-rules'
 
@@ -22,7 +23,7 @@ export type SignedInvite = Readonly<v.InferOutput<typeof signedInviteSchema>>
 /** The page removes `inv`, which tells who has shared the link, before. */
 export const parseSignedInviteQuery = (query: unknown): SignedInvite | null => decodeOrNull(signedInviteSchema, query)
 
-export function buildSignedInviteUrl(path: string, premiereId: string, signatureToken: string): string | null {
+export function buildSignedInviteUrl(path: PublicPath, premiereId: string, signatureToken: string): string | null {
   const query = { premiereId, sig: signatureToken }
   return parseSignedInviteQuery(query) && buildPublicShareUrl(path, query)
 }

@@ -39,7 +39,7 @@ it.each([
   await vi.waitFor(() => expect(app.opened).toEqual([`navigate /pages/cast/cast-accept?${query}`]))
 })
 
-it.each([SUPPORT_INVITATION_PAGE, WATCH_INVITATION_PAGE])('leads a friend to a premiere: %s', async (page) => {
+it.each([SUPPORT_INVITATION_PAGE, WATCH_INVITATION_PAGE] as const)('leads a friend to a premiere: %s', async (page) => {
   shareConnections.fetchPremiere = async (premiereId) => ({
     premiereId,
     title: `${premiereId} 雨停之前别回头`,

@@ -4,6 +4,7 @@ import { hasConsumerSession, requireConsumerSession } from '@/features/account/s
 import { useNativeSharePanel, type NativeSharePayload } from '@/features/share/panel/use-native-share-panel'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
+import type { PublicPath } from '@/lib/routes/public-pages'
 import { onHide, onShow, onUnload, openPage, usePage, type PageMotion } from '@/platform/page-host'
 import { issuePremiereSignature } from '../../apply/premiere-application-api'
 import { fetchPremierePublicDetail } from '../../premiere-entry-api'
@@ -13,7 +14,7 @@ import { buildSignedInviteUrl } from '../../tickets/signed-invite'
 interface InvitePage {
   premiereId: string
   /** What friends open. */
-  landingPage: string
+  landingPage: PublicPath
   /** Said when the server doesn't sign. */
   refusal: string
   load(): void
