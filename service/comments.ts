@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
+import { COMMENT_KIND_NAMES, COMMENT_KINDS } from '@/features/consume/comments/comment-kinds'
 import type { commentItemSchema, commentsPageSchema } from '@/features/consume/comments/comment-records'
 import type { CursorPage } from '@/features/consume/content/cursor-page'
 import type { MyCommentEntry } from '@/features/me/activity/my-comments'
 import { nonEmpty } from '@/lib/decode'
 import { describeResource, isListed } from './activity/resource'
 import { works } from './catalogue/works'
-import { commentsOf, isPlain } from './kept-comments'
+import { commentsOf } from './kept-comments'
 import { findSamplePerson } from './people'
 import { areFriends } from './relationships'
 import { Refusal, success, type Reply } from './replies'
@@ -76,12 +77,12 @@ function answerList({ world, url, request }: Call): Response {
   const rootId = read('thread_root_id')
   if (rootId && !all.some(({ commentId }) => commentId === rootId)) throw new Refusal(404, 'invalid_comment_thread')
 
-  const reviews = all.filter(({ kind }) => kind === 'drama_review')
+  const wantedKind = COMMENT_KIND_NAMES.find((kind) => kind === read('kind')) ?? 'basic'
+  const ofKind = all.filter(({ kind }) => kind === wantedKind)
   const wanted = (): KeptComment[] => {
     if (read('focus_comment_id')) return findFocus(all, read('focus_comment_id'))
     if (rootId) return all.filter((comment) => comment.rootId === rootId)
-    if (read('kind') === 'drama_review') return reviews
-    return all.filter((comment) => isPlain(comment) && !(read('root_only') && comment.rootId))
+    return ofKind.filter((comment) => !(read('root_only') && comment.rootId))
   }
   const list = wanted()
   const page = cutPage(list, url)
@@ -89,15 +90,15 @@ function answerList({ world, url, request }: Call): Response {
     ...page,
     items: page.items.map((comment) => describe(world, all, comment, viewerId)),
     // The count of a work's comments is that of everything that was said.
-    total: read('root_only') ? all.filter(isPlain).length : list.length,
-    reviewStats: read('kind') === 'drama_review' ? statisticsOf(reviews) : null,
+    total: read('root_only') ? ofKind.length : list.length,
+    reviewStats: COMMENT_KINDS[wantedKind].isRated ? statisticsOf(ofKind) : null,
   })
 }
 
 const newCommentSchema = v.object({
   release_id: nonEmpty,
   body: v.pipe(v.string(), v.regex(/\S/), v.maxLength(500)),
-  kind: v.picklist(['basic', 'drama_review']),
+  kind: v.picklist(COMMENT_KIND_NAMES),
   rating: v.optional(v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(5))),
   parent_id: v.optional(v.string()),
 })
@@ -142,7 +143,7 @@ function describeOwn(world: World, comment: KeptComment): OwnComment {
     createdAt,
     parentId,
     state,
-    category: parentId ? 'reply' : kind === 'basic' ? 'comment' : 'review',
+    category: parentId ? 'reply' : COMMENT_KINDS[kind].isRated ? 'review' : 'comment',
     body: state === 'visible' ? body : null,
     resource: describeResource(world, releaseId),
   }

@@ -1,3 +1,5 @@
+import type { CommentKind } from '@/features/consume/comments/comment-kinds'
+
 /** How far somebody has come in an episode or a chapter. */
 export interface ReadingProgress {
   userId: string
@@ -15,7 +17,7 @@ export interface KeptComment {
   commentId: string
   releaseId: string
   authorId: string
-  kind: 'basic' | 'drama_review'
+  kind: CommentKind
   body: string
   rating: number | null
   /** For a reply: what it answers, and what its thread began with. */

@@ -13,8 +13,5 @@ export function commentsOf(world: World, releaseId: string): KeptComment[] {
   return comments
 }
 
-/** No review of a drama. */
-export const isPlain = ({ kind }: KeptComment): boolean => kind === 'basic'
-
 export const countComments = (world: World, releaseId: string): number =>
-  commentsOf(world, releaseId).filter((comment) => isPlain(comment) && comment.state === 'visible').length
+  commentsOf(world, releaseId).filter((comment) => comment.kind === 'basic' && comment.state === 'visible').length

@@ -1,3 +1,4 @@
+import type { CommentKind } from '@/features/consume/comments/comment-kinds'
 import type { NotificationItem } from '@/features/social/inbox/inbox-records'
 
 /** What other people did, which has a list of its own. */
@@ -5,7 +6,7 @@ export interface Interaction {
   action: 'like' | 'favorite' | 'comment' | 'flower' | 'follow' | 'unknown'
   actorId?: string
   releaseId?: string
-  comment?: { commentId: string; body: string; kind: 'basic' | 'drama_review' }
+  comment?: { commentId: string; body: string; kind: CommentKind }
 }
 
 export type Notice = NotificationItem & {

@@ -6,11 +6,10 @@ import { filledTrimmed } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { commentFailure, postingFailure, readingFailure, type CommentFailure } from './comment-failures'
+import { COMMENT_KIND_NAMES, COMMENT_KINDS, type CommentKind } from './comment-kinds'
 import { commentsPageSchema, MAX_CURSOR_LENGTH, type CommentsPage } from './comment-records'
 
 const COMMENTS = '/api/v1/comments'
-
-export type CommentKind = 'basic' | 'drama_review'
 
 export interface ListCommentsOptions {
   limit?: number
@@ -48,6 +47,8 @@ export type PostCommentResult = PostedComment | (CommentFailure & { isUnheard?: 
 
 const required = (message: string) => v.message(filledTrimmed, message)
 
+const kindSchema = v.picklist(COMMENT_KIND_NAMES, '评论类型不合法')
+
 // Both say what is wrong with a request before anything is sent, in the order of their fields.
 const listSchema = v.object({
   releaseId: required('缺少作品标识'),
@@ -56,7 +57,7 @@ const listSchema = v.object({
     '评论分页大小不合法',
   ),
   cursor: v.message(v.nullish(v.pipe(v.string(), v.regex(/\S/), v.maxLength(MAX_CURSOR_LENGTH))), '评论游标不合法'),
-  kind: v.optional(v.picklist(['basic', 'drama_review'], '评论类型不合法')),
+  kind: v.optional(kindSchema),
 })
 
 const postSchema = v.pipe(
@@ -68,9 +69,9 @@ const postSchema = v.pipe(
       v.nullish(v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(5))),
       '评分必须是 1 到 5 的整数',
     ),
-    kind: v.string(),
+    kind: kindSchema,
   }),
-  v.check(({ kind, rating }) => kind !== 'basic' || rating == null, '普通评论不能携带评分'),
+  v.check(({ kind, rating }) => COMMENT_KINDS[kind].isRated || rating == null, '普通评论不能携带评分'),
 )
 
 export async function listComments(releaseId: string, options: ListCommentsOptions = {}): Promise<ListCommentsResult> {

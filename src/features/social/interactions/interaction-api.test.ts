@@ -31,6 +31,12 @@ it.each<[string, object[], number | null, boolean]>([
   ['two rows', [like(5), like(3)], 3, true],
   ['nothing', [], null, true],
   ['an actor that is a text', [like(5, { actor: '陈默' })], null, true],
+  [
+    'a comment of a kind that newer versions know',
+    [like(5, { action: 'comment', comment: { commentId: 'c', body: '好', kind: 'question' } })],
+    null,
+    true,
+  ],
   ['rows out of order', [like(3), like(5)], null, false],
   ['a row twice', [like(5), like(3, { notificationId: 'n5' })], null, false],
   ['a new follower', [like(5, { action: 'follow' })], null, false],

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { COMMENT_KIND_NAMES } from '@/features/consume/comments/comment-kinds'
 import { filledTrimmed, instant, lenientOrNull, positiveInteger } from '@/lib/decode'
 import { isAbsoluteHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
@@ -40,7 +41,8 @@ const contentSchema = v.object({
 const commentSchema = v.object({
   commentId: filledTrimmed,
   body: filledTrimmed,
-  kind: v.picklist(['basic', 'drama_review']),
+  // Newer versions know more kinds. Their words can be read all the same.
+  kind: v.fallback(v.picklist(COMMENT_KIND_NAMES), 'basic'),
 })
 
 const interactionSchema = v.pipe(

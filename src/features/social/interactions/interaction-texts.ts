@@ -1,3 +1,4 @@
+import { COMMENT_KINDS } from '@/features/consume/comments/comment-kinds'
 import { withQuery } from '@/lib/query'
 import { titleInMarks } from '@/lib/work-title'
 import type { InteractionItem } from './interaction-records'
@@ -31,7 +32,6 @@ export function workAddress({ releaseId, kind }: NonNullable<InteractionItem['co
 /** The comment in its place. */
 export function commentAddress({ content, comment }: InteractionItem): string {
   if (!content || !comment) return ''
-  const isReview = content.kind === 'drama' && comment.kind === 'drama_review'
-  const path = isReview ? '/pages/consume/reviews-list' : WORK_PAGES[content.kind]
+  const path = content.kind === 'drama' ? COMMENT_KINDS[comment.kind].dramaPage : WORK_PAGES[content.kind]
   return withQuery(path, { releaseId: content.releaseId, commentId: comment.commentId })
 }
