@@ -75,13 +75,26 @@ it.each([
   expect(result.detail.value?.viewerEntryLabel).toBe(label)
 })
 
-it('leads nobody away from the page they have gone to meanwhile', async () => {
-  const { result, toast } = await openDetail({ hasTicket: false })
+it.each([0, 70])('reserves the seat of somebody who closes the page after %i ms, and leaves them alone', async (ms) => {
+  const { result, record, close, toast } = await openDetail({ hasTicket: false })
   void result.act()
-  await pass(70)
+  await pass(ms)
+  close()
   topPageId = 8
   await pass()
   expect([opened, toast()]).toEqual([[], undefined])
+  const again = openPageSetup(usePremiereDetailPage, record.options)
+  await pass()
+  expect(again.result.detail.value?.viewerEntryAction).toBe('check_in')
+})
+
+it('tells on any page that a seat was not reserved', async () => {
+  const { result, network, toast } = await openDetail({ hasTicket: false })
+  network.dropsCallOf = 'reservations'
+  void result.act()
+  topPageId = 8
+  await pass()
+  expect([opened, toast()]).toEqual([[], `《${result.detail.value?.title}》：网络异常，请稍后重试`])
 })
 
 it('goes on with a tap although the app was hidden and shown again', async () => {

@@ -1,12 +1,12 @@
 import { onScopeDispose, shallowRef } from 'vue'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { useVisitor } from '@/features/account/use-visitor'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { buildPublicShareUrl } from '@/lib/share-url'
-import { whileSame } from '@/lib/while-same'
 import { showToast } from '@/platform/messages'
-import { onShow, openPage, topPage, usePage } from '@/platform/page-host'
+import { onShow, openPage, usePage, usePageWays } from '@/platform/page-host'
 import { enterPremiere } from '../hub/enter-premiere'
 import { backOrOpenLaunchTarget, launchPageOf, openLaunchTarget, parsePremiereQuery } from '../launch-targets'
 import { fetchPremierePublicDetail } from '../premiere-entry-api'
@@ -33,6 +33,7 @@ export function usePremiereDetailPage() {
   const hasFailed = shallowRef(false)
   const isMissing = shallowRef(false)
   const actionPending = shallowRef(false)
+  const ways = usePageWays()
   const runner = createLatestRequestRunner()
   const sharing = useNativeSharePanel()
   let generation = 0
@@ -48,7 +49,8 @@ export function usePremiereDetailPage() {
   })
   onScopeDispose(() => {
     generation += 1
-    runner.abort()
+    // An action has begun with a read of its own, and a reservation needs its answer.
+    if (!actionPending.value) runner.abort()
   })
 
   async function load(): Promise<PremierePublicDetail | null> {
@@ -79,14 +81,14 @@ export function usePremiereDetailPage() {
   async function act(): Promise<void> {
     if (actionPending.value) return
     actionPending.value = true
-    // Somebody who has gone to another page isn't led away from it; a hidden app still counts.
-    const isHere = whileSame(visitor.capture(), () => topPage()?.id)
+    const [isVisitor, isSameSession] = [visitor.capture(), captureSessionCurrency()]
+    const about = detail.value?.viewerEntryAction === 'reserve' ? `《${detail.value.title}》` : undefined
     try {
       // What the page shows may be hours old.
       const fresh = await load()
-      if (!isHere()) return
-      if (fresh) await follow(fresh, isHere)
-      else showToast({ text: '暂时无法确认首映安排，请重试' })
+      if (!isVisitor() && !isSameSession()) return
+      if (fresh) await follow(fresh, () => isVisitor() && ways.isHere())
+      else ways.toast({ text: '暂时无法确认首映安排，请重试', about })
     } finally {
       actionPending.value = false
     }
@@ -94,22 +96,28 @@ export function usePremiereDetailPage() {
 
   async function follow(fresh: PremierePublicDetail, isHere: () => boolean): Promise<void> {
     const { premiereId: id, viewerEntryAction: action, viewerEntryLabel, replayReleaseId } = fresh
+    // Reserving goes on without its viewer, who isn't led away from another page by the rest.
+    if (action === 'reserve' && hasConsumerSession()) return reserve(fresh)
+    if (!isHere()) return
     const isForAll = action === 'replay' || action === 'detail'
     // Whether they have a ticket, or can get one, is known once they have signed in.
     if (!isForAll && !hasConsumerSession()) {
       await navigateToLogin(launchPageOf({ kind: 'premiere-drama-detail', premiereId: id }) ?? '', { gate: true })
     } else if (action === 'replay') {
       await openPage('/pages/consume/drama-detail', { releaseId: replayReleaseId })
-    } else if (action === 'reserve') await reserve(id, isHere)
-    else if (action === 'check_in' || action === 'enter') await enterPremiere(id, isHere)
+    } else if (action === 'check_in' || action === 'enter') await enterPremiere(id, isHere)
     else if (action === 'unavailable') showToast({ text: viewerEntryLabel })
   }
 
-  async function reserve(id: string, isHere: () => boolean): Promise<void> {
+  async function reserve({ premiereId: id, title }: PremierePublicDetail): Promise<void> {
+    const isSameSession = captureSessionCurrency()
     const reservation = await reservePremiere(id)
-    if (!isHere()) return
-    if (reservation.ok) await backOrOpenLaunchTarget({ kind: 'conference' })
-    else showToast({ text: reservation.kind === 'decode' ? '预约失败，请稍后重试' : reservation.message })
+    if (!isSameSession()) return
+    if (reservation.ok) await ways.close(() => backOrOpenLaunchTarget({ kind: 'conference' }))
+    else {
+      const text = reservation.kind === 'decode' ? '预约失败，请稍后重试' : reservation.message
+      ways.toast({ text, about: `《${title}》` })
+    }
   }
 
   function share(): void {
