@@ -2,6 +2,7 @@ import { shallowReactive } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { getAccountState } from '@/features/account/account-state'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { showToast } from '@/platform/messages'
 import { topPage } from '@/platform/page-host'
 import { isPublicationInFlight } from '../../../works/work-item'
 import type { DramaWorkDetail } from '../../../works/work-lists'
@@ -55,6 +56,8 @@ export function createDramaEditorCore(assetId: string) {
 
   const isInReview = (): boolean => isPublicationInFlight(state.drama)
   const isLocked = (): boolean => isInReview() || (state.drama !== null && !dramaPublishStatus(state.drama).canEdit)
+  /** In any of its steps. */
+  const isOnTop = (): boolean => `/${topPage()?.route}` === EDITOR_ROUTE
   const accountId = (): string | null => getAccountState().getAccountId()
 
   /** Call it before you wait. The result tells whether the answer still belongs to the same editor and person. */
@@ -80,8 +83,10 @@ export function createDramaEditorCore(assetId: string) {
     coverScope: (): CoverPendingScope => ({ accountId: accountId() ?? '', realm: 'drama', assetId }),
     notify(text: string): void {
       const isCurrent = capture()
-      showScopedToast(text, () => isCurrent() && `/${topPage()?.route}` === EDITOR_ROUTE)
+      showScopedToast(text, () => isCurrent() && isOnTop())
     },
+    /** For who has gone on, and believes that it is done. */
+    tellElsewhere: (text: string): void => void (isOnTop() || showToast({ text })),
     /** Answers that are under way no longer count. */
     end(message: string | null = null): void {
       generation += 1

@@ -59,7 +59,8 @@ export function useDramaEditor(assetId: string) {
     picker.cancel()
     core.end('登录状态已变化，请从我的视频重新进入')
   })
-  onScopeDispose(() => {
+  onScopeDispose(async () => {
+    await saving.settled()
     stopListening()
     core.end()
   })

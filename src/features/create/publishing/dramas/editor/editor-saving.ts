@@ -12,6 +12,7 @@ import {
 } from '../pending-drama-operation'
 import type { DramaEditorCore } from './drama-editor-core'
 import type { EditorReading } from './editor-reading'
+import { keptDramaChanges } from './kept-drama-changes'
 
 export const SHORTEST_TITLE = 2
 export const SHORTEST_DESCRIPTION = 20
@@ -94,6 +95,7 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
     const request = () => saveDramaMetadata(order)
     const sent = await send({ operation: 'metadata', fields: { metadataRevision }, request, isSeenIn })
     if (sent.outcome !== 'done') return sent.outcome === 'found'
+    keptDramaChanges.forget(assetId)
     state.drama = {
       // A cover may have arrived while it was saved.
       ...(state.drama ?? drama),
@@ -122,7 +124,8 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
     return itemCount < 1 ? '至少需要一个已就绪的分集才能提审' : undefined
   }
 
-  async function handIn(drama: DramaWorkDetail): Promise<void> {
+  /** True when the server has it. */
+  async function handIn(drama: DramaWorkDetail): Promise<boolean> {
     const { assetId, draftSequence } = drama
     const lastId = submissionIdOf(drama)
     const isCurrent = core.capture()
@@ -133,40 +136,54 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
       request: () => submitDramaForReview({ assetId, expectedDraftSequence: draftSequence }),
       isSeenIn,
     })
-    if (sent.outcome === 'failed') return
+    if (sent.outcome === 'failed') return false
     const isRead = await reading.adoptLatest()
-    if (!isCurrent()) return
+    if (!isCurrent()) return true
     state.isUnconfirmed ||= !isRead
     const submissionId = sent.outcome === 'done' ? sent.data.submissionId : null
     if (!isRead) core.notify('已提交审核，但状态刷新失败，请返回后重新进入查看')
     else core.notify(core.isInReview() || !submissionId ? '已提交审核' : `已提交审核（${submissionId}）`)
+    return true
   }
 
-  /** One change at a time, and none before a lost cover was looked for. */
-  async function alone(action: string, work: (drama: DramaWorkDetail) => Promise<void>): Promise<void> {
-    if (!core.canChange() || !(await settleCover(action)) || !core.canChange() || !state.drama) return
+  /** None begins before a lost cover was looked for. `work` gives whether it has succeeded. */
+  async function run(action: string, work: (drama: DramaWorkDetail) => Promise<boolean>): Promise<void> {
     const isCurrent = core.capture()
-    state.isSaving = true
+    const { title } = state
+    const mayBegin = (await settleCover(action)) && core.canChange()
+    if (mayBegin) state.isSaving = true
     try {
-      await work(state.drama)
+      const hasWorked = mayBegin && state.drama !== null && (await work(state.drama))
+      if (!hasWorked && isCurrent()) core.tellElsewhere(`《${title}》：${action}没有完成，请重新进入查看`)
     } finally {
       if (isCurrent()) state.isSaving = false
     }
   }
 
+  let running = Promise.resolve()
+  function alone(...change: Parameters<typeof run>): Promise<void> {
+    if (core.canChange()) running = run(...change)
+    return running
+  }
+
   return {
+    /** Until what its creator has begun has ended, also when they have left. */
+    settled: () => running,
     save: () =>
       alone('保存', async (drama) => {
-        if (await store(drama)) core.notify(needsReview(drama) ? '已保存' : '已设为仅自己可见')
+        const isStored = await store(drama)
+        if (isStored) core.notify(needsReview(drama) ? '已保存' : '已设为仅自己可见')
+        return isStored
       }),
     submit: () =>
       alone('提交审核', async (drama) => {
         const problem = findProblem(drama)
-        if (problem) return core.notify(problem)
-        if (!(await store(drama)) || !state.drama) return
+        if (problem) core.notify(problem)
+        if (problem || !(await store(drama)) || !state.drama) return false
         // As it was read after the save, which may have begun another draft.
-        if (needsReview(drama)) await handIn(state.drama)
-        else core.notify('已设为仅自己可见')
+        if (needsReview(drama)) return handIn(state.drama)
+        core.notify('已设为仅自己可见')
+        return true
       }),
   }
 }

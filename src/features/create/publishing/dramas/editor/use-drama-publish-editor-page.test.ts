@@ -86,6 +86,20 @@ it('saves and hands in what was typed', async () => {
   expect(sent()).toHaveLength(2)
 })
 
+it.each<[string, FeedReply | undefined, string | undefined]>([
+  ['hands in what was typed', undefined, undefined],
+  ['tells', { status: 422, error: 'media_not_ready' }, `《${title}》：提交审核没有完成，请重新进入查看`],
+])('%s when its creator leaves at once', async (_case, refusal, toast) => {
+  if (refusal) app.server.answers[`POST ${DRAMA}/submit`] = () => refusal
+  const { editor } = await open()
+  editor.type({ title, description })
+  void editor.saving.submit()
+  closePageSetups()
+  vi.mocked(pageNavigator.stack).mockReturnValue([])
+  await pass(700)
+  expect([sent(), drama.metadata.title, app.toast()]).toEqual([['/metadata', '/submit'], title, toast])
+})
+
 it.each<[string, () => FeedReply, object, string | undefined]>([
   [
     'finds out that it was saved',
