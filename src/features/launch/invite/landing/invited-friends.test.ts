@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { topPage } from '@/platform/page-host'
 import { pageNavigator } from '@/platform/page-host/host'
 import { findSamplePerson } from '../../../../../service/people'
 import { placeAt, supporterCountOf } from '../../../../../service/premieres/evening'
@@ -42,13 +43,18 @@ async function openInvited(threshold: number, chance?: ReturnType<typeof createC
   function openSheet(invitation: OpenedInvitation) {
     const scope = effectScope()
     const steps: string[] = []
-    const tell = { step: (step: string) => void steps.push(step), confirmed: page.result.confirm }
+    const tell = {
+      step: (step: string) => void steps.push(step),
+      confirmed: page.result.confirm,
+      failedElsewhere: () => void steps.push('told elsewhere'),
+      isHere: () => topPage() === page.record,
+    }
     const flow = scope.run(() => useParticipation(invitation, tell))
     if (!flow) throw new Error('no sheet')
     return { ...flow, steps, close: () => scope.stop() }
   }
   const newestCode = () => [...world.challenges.values()].at(-1)?.code ?? ''
-  return { ...hall, opened, page: page.result, openSheet, newestCode }
+  return { ...hall, opened, page: page.result, leave: page.close, openSheet, newestCode }
 }
 
 it.each(seedsOr([2, 7, 18, 28, 31]))(
@@ -107,6 +113,20 @@ it('opens nothing for a friend who has closed the sheet', async () => {
   await vi.advanceTimersByTimeAsync(5000)
   await answer
   expect([opened, sheet.steps]).toEqual([[], ['submitting']])
+})
+
+it.each([
+  ['gives a seat to', true, ['submitting']],
+  ['tells', false, ['submitting', 'told elsewhere']],
+])('%s a friend who sends their code and leaves the page', async (_name, isInTime, steps) => {
+  const { evening, opened, leave, sheet, newestCode } = await openAtCode()
+  if (!isInTime) evening.gathering = { threshold: 2, deadlineAtMs: Date.now() }
+  const answer = sheet.verify(newestCode())
+  leave()
+  sheet.close()
+  await vi.advanceTimersByTimeAsync(5000)
+  await answer
+  expect([opened, sheet.steps, supporterCountOf(evening)]).toEqual([[], steps, isInTime ? 1 : 0])
 })
 
 it('says in the words of the server why a friend comes too late', async () => {

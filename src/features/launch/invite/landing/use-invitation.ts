@@ -3,8 +3,7 @@ import { navigateRequiringSession } from '@/features/account/session-guard'
 import { useVisitor } from '@/features/account/use-visitor'
 import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { createLatestRequestRunner } from '@/lib/latest-request'
-import { showToast } from '@/platform/messages'
-import { openPage, usePage } from '@/platform/page-host'
+import { usePage, usePageWays } from '@/platform/page-host'
 import { usePageTitle } from '@/platform/page-title'
 import { backOrOpenLaunchTarget, launchPageOf } from '../../launch-targets'
 import { fetchPremierePublicDetail } from '../../premiere-entry-api'
@@ -27,6 +26,7 @@ const SEATS_ONLY = '首映礼已经开始，凭票券可以入场'
 
 /** What a friend sees of the premiere that they are invited to. `successPath` tells about their participation. */
 export function useInvitation(successPath: string) {
+  const ways = usePageWays()
   // `inv` names the person who shared the page. It is read elsewhere.
   const { inv: _, ...query } = usePage().options
   const signed = parseSignedInviteQuery(query)
@@ -69,9 +69,9 @@ export function useInvitation(successPath: string) {
   }
 
   async function tell(ticketId: string): Promise<void> {
-    const { ok } = await openPage(successPath, { premiereId: invitation.value?.premiereId, ticketId })
+    const { ok } = await ways.open(successPath, { premiereId: invitation.value?.premiereId, ticketId })
     untoldTicket.value = ok ? '' : ticketId
-    if (!ok) showToast({ text: '票券页暂时无法打开，请重试' })
+    if (!ok) ways.toast({ text: '票券页暂时无法打开，请重试' })
   }
 
   function forget(): void {

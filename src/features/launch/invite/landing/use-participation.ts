@@ -14,9 +14,16 @@ export type ParticipationStep = 'submitting' | 'failed' | 'invalid'
 interface Listeners {
   step(step: ParticipationStep): void
   confirmed(ticketId: string): void
+  /** The friend isn't there to read the message. */
+  failedElsewhere(): void
+  /** Whether the page of the sheet is on top. */
+  isHere(): boolean
 }
 
-/** A friend's way from their phone number to a ticket. It ends with the sheet that it belongs to, and so do late answers. */
+/**
+ * A friend's way from their phone number to a ticket. It ends with the sheet that it belongs to, and so do late answers. But who
+ * sends their code and leaves the page gets their seat: the code is used up.
+ */
 export function useParticipation({ handle, premiereId }: OpenedInvitation, tell: Listeners) {
   const machine = createOtpChallengeMachine(premiereId, (state) => void (otp.value = state))
   const otp = shallowRef(machine.state())
@@ -34,7 +41,8 @@ export function useParticipation({ handle, premiereId }: OpenedInvitation, tell:
 
   // What was confirmed waits for the page that tells about it.
   onScopeDispose(() => {
-    if (!isOver) runner.cancel()
+    const goesOn = isTakingPart.value && !tell.isHere()
+    if (!isOver && !goesOn) runner.cancel()
     isOver = true
   })
 
@@ -55,6 +63,7 @@ export function useParticipation({ handle, premiereId }: OpenedInvitation, tell:
       isTakingPart.value = true
       tell.step('submitting')
       const result = await runner.verify(code)
+      if (!result.ok && result.kind !== 'stale' && !tell.isHere()) tell.failedElsewhere()
       if (isOver) return
       isTakingPart.value = false
       if (!result.ok) return tell.step('failed')
