@@ -348,7 +348,7 @@ describe('whoever goes to premieres', () => {
     renewServer({ '/api/v1/premieres': (answer) => void (answer.state &&= 'in_review') })
     const selectedSlotId = slots.at(-1)?.slotId ?? ''
     const fields = { creatorWords: '欢迎', curtainThanks: '谢谢', selectedSlotId, voiceMode: 'standard' } as const
-    expect(await submitPremiereApplication({ line, fields, isWanted: () => true })).toMatchObject({ kind: 'success' })
+    expect(await submitPremiereApplication({ line, fields, isSeen: () => true })).toMatchObject({ kind: 'success' })
   })
 
   it('finds all of them where one is in a new state, and another can’t be read', async () => {

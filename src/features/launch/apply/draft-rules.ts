@@ -34,6 +34,8 @@ export interface CeremonyDraft extends ApplicationFields {
   readonly submissionPhase: 'editing' | 'uploading' | 'applying' | 'unknown'
   /** Absent as long as nothing was sent under this key. */
   readonly price?: ToldPrice
+  /** Its author left before they saw what it costs, so it wasn't sent. */
+  readonly isUnsent?: boolean
   readonly updatedAt: string
 }
 
@@ -43,6 +45,7 @@ export type DraftEvent =
   | { readonly type: 'spoke' | 'picked'; readonly recording: CeremonyRecording }
   | { readonly type: 'voice-deleted' }
   | { readonly type: 'uploading'; readonly take: string; readonly uploadSessionId: string }
+  | { readonly type: 'left' }
   | { readonly type: 'sending'; readonly sample?: UploadedSample; readonly price: ToldPrice }
   | { readonly type: 'unanswered' }
   | { readonly type: 'refused' }
@@ -82,10 +85,17 @@ function changesBy(draft: CeremonyDraft, event: DraftEvent): Partial<CeremonyDra
     case 'uploading':
       if (isOpen || take !== event.take) return null
       return { uploadSessionId: event.uploadSessionId, submissionPhase: 'uploading' }
+    case 'left':
+      return isOpen ? null : { isUnsent: true }
     case 'sending': {
       const { sample, price } = event
       if (isOpen || (sample && take !== sample.take)) return null
-      return { ...(sample && { sampleAssetId: sample.sampleAssetId }), price, submissionPhase: 'applying' }
+      return {
+        ...(sample && { sampleAssetId: sample.sampleAssetId }),
+        price,
+        isUnsent: undefined,
+        submissionPhase: 'applying',
+      }
     }
     case 'unanswered':
       return isOpen ? { submissionPhase: 'unknown' } : null

@@ -9,7 +9,12 @@ import type { ApplicationFields, CeremonyDraft } from './draft-rules'
 import { createCeremonyDraftStore } from './draft-store'
 import { sampleFileNameOf } from './sample-upload'
 import { decodeMyPremieresPage } from './my-premieres'
-import { recoverPremiereApplication, submitPremiereApplication, type PremiereApplicationInput } from './submission'
+import {
+  recoverPremiereApplication,
+  submitPremiereApplication,
+  UNSENT,
+  type PremiereApplicationInput,
+} from './submission'
 
 beforeEach(() => getAccountState().login('lin'))
 afterEach(() => {
@@ -79,7 +84,7 @@ async function pose(answers: Readonly<Record<string, unknown>> = {}, changes: Pa
   })
   await line.load()
   const submit = (input: Partial<PremiereApplicationInput> = {}) =>
-    submitPremiereApplication({ line, fields, isWanted: () => true, statRecording: async () => take, ...input })
+    submitPremiereApplication({ line, fields, isSeen: () => true, statRecording: async () => take, ...input })
   return { line, server, sent, submit }
 }
 
@@ -195,15 +200,22 @@ it('brings a voice to the server once, and goes on with an upload that broke off
   expect(sent).toEqual([expect.objectContaining(withVoice), expect.objectContaining(withVoice)])
 })
 
-it.each<[string, (line: DraftLine, leave: () => void) => unknown]>([
+it.each([
+  ['nothing to who leaves before they see the price', quote, 0],
+  ['all the same where it costs nothing', { ...quote, billingRequired: false }, 1],
+])('sends %s', async (_case, price, times) => {
+  const { line, sent, submit } = await pose({ [`${POST}/ceremony-voice-quote`]: price })
+  expect(await submit({ isSeen: () => false })).toMatchObject(times ? { kind: 'success' } : { message: UNSENT })
+  expect([sent.length, Boolean(line.draft.value?.isUnsent)]).toEqual([times, !times])
+})
+
+it.each<[string, (line: DraftLine) => unknown]>([
   ['somebody else signs in', () => getAccountState().login('mei')],
-  ['the page is left', (_line, leave) => leave()],
   ['another page changes its words', (line) => line.tell({ type: 'typed', fields: { creatorWords: '再见' } })],
 ])('sends nothing when %s before', async (_case, happen) => {
-  let isThere = true
   const { line, sent, submit } = await pose()
-  const onQuote = () => void happen(line, () => void (isThere = false))
-  expect(await submit({ onQuote, isWanted: () => isThere })).toMatchObject({ kind: 'failed' })
+  const onQuote = () => void happen(line)
+  expect(await submit({ onQuote })).toMatchObject({ kind: 'failed' })
   expect(sent).toEqual([])
   expect(line.draft.value?.submissionPhase).toBe('editing')
 })

@@ -10,22 +10,25 @@ export interface PremiereApplicationInput extends Pick<SampleUploadOptions, 'upl
   line: DraftLine
   /** What stands on the page when the button is pressed. */
   fields: ApplicationFields
-  /** Whether its author still looks at the page, which tells them the price. It is of no importance once all is sent. */
-  isWanted(): boolean
+  /** Whether its author looks at the page, which tells them the price. */
+  isSeen(): boolean
   onPhase?(phase: 'quoting' | 'reading' | 'uploading' | 'verifying' | 'applying'): void
   onQuote?(quote: CeremonyVoiceQuote): void
 }
+
+/** For an author who has left before they saw the price. */
+export const UNSENT = '积分还没有确认，申请没有提交'
 
 /** Asks what became of an application that may have arrived. Null when there is none. */
 export const recoverPremiereApplication = (line: DraftLine): Promise<PremiereApplicationResult | null> =>
   deliverApplication(line)
 
 /**
- * One press of the button. If something fails before the application is written down as sent, its author still has it, and
+ * One press of the button, which goes on without its author once they know the price. If something fails before the application is written down as sent, its author still has it, and
  * nothing goes out later. It never rejects.
  */
 export async function submitPremiereApplication(input: PremiereApplicationInput): Promise<PremiereApplicationResult> {
-  const { line, fields, isWanted, onPhase } = input
+  const { line, fields, isSeen, onPhase } = input
   let isNew = false
   try {
     const draft = (await saved(line.tell({ type: 'typed', fields }))) ?? line.draft.value
@@ -37,9 +40,13 @@ export async function submitPremiereApplication(input: PremiereApplicationInput)
     const quote = await requestCeremonyVoiceQuote(getConsumerApiClient().request, wordsOf(pressed))
     input.onQuote?.(quote)
     const { policyVersion, billingRequired, reservedPoints } = quote
+    if (billingRequired && !isSeen()) {
+      await saved(line.tell({ type: 'left' }))
+      throw new Error(UNSENT)
+    }
     const price = { policyVersion, maximumPoints: billingRequired ? reservedPoints : 0 }
     const sample = pressed.voiceMode === 'standard' ? undefined : await provideSample(input, pressed)
-    const isAsPressed = (): boolean => isWanted() && isOwnerSignedIn(line) && isSameOrder(line.draft.value, pressed)
+    const isAsPressed = (): boolean => isOwnerSignedIn(line) && isSameOrder(line.draft.value, pressed)
     const sent = await saved(line.tell({ type: 'sending', sample, price }, isAsPressed))
     if (!sent) throw new Error('申请未获服务端确认，不得展示申请成功')
   } catch (error) {

@@ -1,6 +1,7 @@
 import { computed, shallowReadonly, shallowRef } from 'vue'
 import { createPremiereHubSnapshot } from '../hub/hub-snapshot'
 import { expectPage, redirectPage } from '@/platform/page-host'
+import { isOwnerSignedIn } from './deliver-application'
 import type { DraftLine } from './draft-line'
 import { isOutcomeOpen, type ApplicationFields } from './draft-rules'
 import type { DramaPremiereEligibility } from './drama-eligibility'
@@ -26,6 +27,8 @@ export interface ApplicationPage {
   captureVisit(): () => boolean
   /** An empty message clears the line. */
   showStatus(message: string, kind: ApplyStatusKind): void
+  /** Tells an author who has gone on, and believes that they have applied. */
+  tellElsewhere(drama: string, message: string): void
   /** What the server said about the drama and its evenings doesn't hold any more. */
   readAnew(): void
   /** The application is done with: from now on, the page writes nothing into its draft. */
@@ -114,15 +117,19 @@ export function useApplicationSubmission(page: ApplicationPage) {
     const slot = page.slots().find(({ slotId }) => slotId === fields.selectedSlotId)
     const refusal = checkApplicationPreflight(eligibility, slot, line.draft.value?.price !== undefined)
     if (refusal) return page.showStatus(refusal, 'danger')
-    await follow(line, (isCurrent) =>
-      submitPremiereApplication({
+    await follow(line, async (isCurrent) => {
+      const result = await submitPremiereApplication({
         line,
         fields,
-        isWanted: isCurrent,
+        isSeen: () => isCurrent() && page.isShown(),
         onPhase: (next) => void (isCurrent() && (phase.value = next)),
         onQuote: (quote) => void (isCurrent() && showQuote(quote)),
-      }),
-    )
+      })
+      if (result.kind !== 'success' && isOwnerSignedIn(line) && !page.isShown()) {
+        page.tellElsewhere(eligibility.title, result.message)
+      }
+      return result
+    })
   }
 
   return {

@@ -24,6 +24,15 @@ const eligibility = {
   directPublishScheduled: false,
 }
 
+const quote = {
+  reservedPoints: 30,
+  policyVersion: 2,
+  rateCatalogVersion: 'a',
+  billingRequired: true,
+  providerEnabled: true,
+  executable: true,
+}
+
 let app: AccountApp
 let slots: string[] | null
 let isKnown: boolean
@@ -34,6 +43,7 @@ beforeEach(() => {
   isKnown = true
   app = openAccountApp({
     '/api/v1/premiere-slots': () => (slots ? { data: { items: slots.map(slot) } } : { status: 500, error: 'boom' }),
+    '/api/v1/premieres/ceremony-voice-quote': () => ({ data: quote }),
     '/api/v1/dramas/rain': () => ({ data: { assetId: 'rain', coverUrl: 'https://covers.test/rain.jpg' } }),
   })
   // This answer isn't wrapped.
@@ -98,6 +108,22 @@ it('asks for an evening only until one is chosen', async () => {
   const asked = page.view.value.statusMessage
   page.selectSlot('friday')
   expect([asked, page.view.value.statusMessage]).toEqual(['请先选择首映礼档期', undefined])
+})
+
+it('tells an author who leaves before the price is there that they have not applied, and says so at the next visit', async () => {
+  const { result: page } = open()
+  await pass()
+  page.selectSlot('friday')
+  page.write('creatorWords', '欢迎')
+  page.write('curtainThanks', '谢谢')
+  page.submit()
+  closePageSetups()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(messages.state.toast?.text).toBe('《雨夜》：积分还没有确认，申请没有提交')
+  const { result: reopened } = open()
+  await pass()
+  expect(reopened.view.value.statusMessage).toBe('积分还没有确认，申请没有提交')
+  expect(app.sent.filter(({ path }) => path === '/api/v1/premieres')).toEqual([])
 })
 
 it.each([

@@ -4,10 +4,11 @@ import { requireConsumerSession } from '@/features/account/session-guard'
 import { cutToLength } from '@/lib/code-points'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { whileSame } from '@/lib/while-same'
-import { onHide, onShow, usePage } from '@/platform/page-host'
+import { isPageShown, onShow, usePage, usePageWays } from '@/platform/page-host'
 import { parseApplyQuery } from '../launch-targets'
 import { buildApplyPageContext } from './apply-page-context'
 import { isOutcomeOpen, type ApplicationFields } from './draft-rules'
+import { UNSENT } from './submission'
 import { useApplicationReading } from './use-application-reading'
 import {
   checkApplicationPreflight,
@@ -28,6 +29,7 @@ const STANDINGS = {
 /** The page on which an author applies for a premiere of one drama. What they fill in belongs to them and the drama. */
 export function usePremiereApplication() {
   const page = usePage()
+  const ways = usePageWays()
   const dramaId = parseApplyQuery(page.options)?.dramaId ?? ''
   const isAllowed = shallowRef(false)
   const status = shallowRef<{ message: string; kind: ApplyStatusKind } | null>(null)
@@ -35,7 +37,6 @@ export function usePremiereApplication() {
   const { own, fields, draft, follow } = useOwnDraft(dramaId, () => showStatus('草稿暂未保存，请重试', 'warning'))
   const reading = useApplicationReading(dramaId)
   const { eligibility, slots, cover } = reading
-  let isShown = false
 
   const captureVisit = (): (() => boolean) => whileSame(() => own.value)
   const showStatus = (message: string, kind: ApplyStatusKind): void => {
@@ -56,11 +57,12 @@ export function usePremiereApplication() {
     fields: () => ({ ...EMPTY, ...fields.value, selectedSlotId: selectedSlotId.value }),
     eligibility: () => eligibility.value,
     slots: () => slots.value,
-    isShown: () => isShown,
+    isShown: () => isPageShown(page) && ways.isHere(),
     readAnew: () => void reading.read(captureVisit()),
     finish: () => own.value?.forget(),
     captureVisit,
     showStatus,
+    tellElsewhere: (drama, text) => ways.toast({ text, about: `《${drama}》` }),
   }
   const submission = useApplicationSubmission(core)
   const deletion = useDraftDeletion(core, () => own.value)
@@ -98,7 +100,8 @@ export function usePremiereApplication() {
       if (reason) return fail(reason)
       const refusal = eligibility.value?.eligible === false && checkApplicationPreflight(eligibility.value, undefined)
       // Better before the words are written than after them.
-      if (refusal && !status.value) showStatus(refusal, 'warning')
+      const words = refusal || (draft.value?.isUnsent && UNSENT)
+      if (words && !status.value) showStatus(words, 'warning')
     } catch {
       if (isCurrent()) fail('申请信息暂时无法读取，请重试')
     }
@@ -109,14 +112,12 @@ export function usePremiereApplication() {
     showStatus('缺少合法视频 ID', 'danger')
   }
   onShow(() => {
-    isShown = true
     isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
     void load()
   })
-  onHide(() => void (isShown = false))
   const stopListening = getAccountState().subscribe(() => {
     takeOwner()
-    if (isShown && own.value) void load()
+    if (isPageShown(page) && own.value) void load()
   })
   onScopeDispose(() => {
     stopListening()
