@@ -12,8 +12,10 @@ export const LIMITS = {
   openPageRatio: 6.8,
   /** Script heap with 200 opened and closed pages, against 20. */
   heapRatio: 1.1,
-  /** The longest task on the main thread while a sheet opens, or a long list scrolls. */
+  /** The longest task on the main thread while a sheet opens. */
   longestTaskMs: 50,
+  /** The page's work while a thousand comments are scrolled, against a bare list of as many rows. */
+  commentScrollRatio: 2.1,
   /** From a wish for a chapter of 20,000 characters to its pages, against its text in a bare element with columns. */
   chapterRatio: 1.3,
   /** Times that the browser lays something out while a page is dragged and turned. */

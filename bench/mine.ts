@@ -1,5 +1,6 @@
-import type { BrowserContext, CDPSession, Page } from 'playwright-core'
+import type { BrowserContext, Page } from 'playwright-core'
 import { median } from './median'
+import { watchWork } from './watch-work'
 
 const ROUNDS = 7
 
@@ -25,16 +26,6 @@ async function openStories(context: BrowserContext, app: string, count: number):
   await page.waitForFunction(`document.querySelectorAll('.work-row').length === ${count}`)
   await page.waitForLoadState('networkidle')
   return page
-}
-
-/** How long the page has done certain things, in seconds of the processor's time, which other programs don't lengthen. */
-async function watchWork(page: Page, ...names: string[]): Promise<() => Promise<number>> {
-  const devTools: CDPSession = await page.context().newCDPSession(page)
-  await devTools.send('Performance.enable', { timeDomain: 'threadTicks' })
-  return async () => {
-    const { metrics } = await devTools.send('Performance.getMetrics')
-    return metrics.reduce((sum, { name, value }) => sum + (names.includes(name) ? value : 0), 0)
-  }
 }
 
 /** Two hundred steps up and down the first screens of the list. */

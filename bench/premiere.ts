@@ -1,5 +1,6 @@
 import type { BrowserContext, Page } from 'playwright-core'
 import { median } from './median'
+import { watchWork } from './watch-work'
 
 const DANMAKU = '[data-route="pages/launch/conference-room"] .danmaku-layer'
 /** Danmaku have left the screen by then, and everything that was sent has been heard. */
@@ -64,13 +65,7 @@ export async function measureLivelyFilm(context: BrowserContext, app: string): P
 
 async function measureEvents(context: BrowserContext, app: string, earlierEvents: number): Promise<number> {
   const { page, change } = await joinEvening(context, app, earlierEvents)
-  const devTools = await context.newCDPSession(page)
-  // The processor's time, which other programs don't lengthen.
-  await devTools.send('Performance.enable', { timeDomain: 'threadTicks' })
-  const readSeconds = async (): Promise<number> => {
-    const { metrics } = await devTools.send('Performance.getMetrics')
-    return metrics.find(({ name }) => name === 'TaskDuration')?.value ?? NaN
-  }
+  const readSeconds = await watchWork(page, 'TaskDuration')
   await page.waitForTimeout(SETTLED_MS)
   const times: number[] = []
   for (let round = 0; round < ROUNDS; round += 1) {

@@ -90,10 +90,9 @@ export const ROWS: Record<string, Row> = {
     measure: async ({ part, quickBrowser }) => measureLongestTask(await quickBrowser(), await part('kit'), '确认弹窗'),
   },
   comments: {
-    says: 'scrolling a thousand comments',
-    limit: LIMITS.longestTaskMs,
-    unit: ' ms',
-    seconds: 90,
+    says: 'scrolling a thousand comments / a bare list of as many rows',
+    limit: LIMITS.commentScrollRatio,
+    seconds: 120,
     measure: async ({ part, quickBrowser }) => measureCommentScrolling(await quickBrowser(), await part('kit')),
   },
   'reopened-story': {

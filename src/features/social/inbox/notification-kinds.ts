@@ -89,11 +89,6 @@ export const NOTIFICATION_TARGETS: Readonly<Record<NotificationTargetName, Notif
   promo: { routePath: 'pages/trailer/promo-share-center', idParam: 'assetId' },
   novel: { routePath: 'pages/create/novel-editor', idParam: 'novelId' },
 }
-/** The page of each kind of thing that people are told of. */
-export const NOTIFICATION_ROUTES: ReadonlyMap<string, TargetPage> = new Map<string, TargetPage>([
-  ...Object.entries(NOTIFICATION_TARGETS).filter(([name]) => name !== 'none'),
-  ['premiere_application', { routePath: 'pages/launch/conference-apply', idParam: 'dramaId' }],
-])
 export const NOTIFICATION_TARGET_NAMES = Object.keys(NOTIFICATION_TARGETS) as NotificationTargetName[]
 
 /** Any of them may lead nowhere: where it leads may be new. */
