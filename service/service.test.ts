@@ -75,8 +75,9 @@ it('sends one code for a repeated request and makes the next one wait', async ()
 it('forgives a lost refresh reply, and refuses a token whose successor was used', async () => {
   const { refresh, signInAs } = openBackEnd()
   const { refreshToken: first } = await signInAs('linwan')
-  await refresh(first)
   const { refreshToken: second } = await refresh(first)
+  // Another start may have used the first answer already.
+  expect(await refresh(first)).toMatchObject({ refreshToken: second })
   await refresh(second)
   expect(await refresh(first)).toBe('invalid_refresh_token')
 })

@@ -24,13 +24,19 @@ export function openSession(
   return grantTokens(world, session)
 }
 
+/**
+ * A replaced refresh token counts until its successor has been used, and is answered with that same successor: the answer may have
+ * been lost, or the phone has died before it could store it.
+ */
 export function refreshSession(world: World, refreshToken: string): Tokens {
   const session = findRefreshable(world, refreshToken)
   if (!session) throw new Refusal(401, 'invalid_refresh_token', '登录已失效')
   // An account that is being closed gets no access any more.
   if (hasLeft(world, session.userId)) throw new Refusal(401, 'invalid_refresh_token', '账号正在注销')
-  session.previousRefreshToken = refreshToken
-  session.refreshToken = newRefreshToken()
+  if (refreshToken === session.refreshToken) {
+    session.previousRefreshToken = refreshToken
+    session.refreshToken = newRefreshToken()
+  }
   return grantTokens(world, session)
 }
 

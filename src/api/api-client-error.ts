@@ -174,9 +174,12 @@ const REJECTED_REFRESH_CODES = [
   'refresh_token_required',
 ]
 
-/** True when the server will never take this refresh token again, so that only a new sign-in helps. */
+/**
+ * True when the server will never take this refresh token again, so that only a new sign-in helps. A 403 of some firewall on the
+ * way, which has no code of the server, says nothing of the token.
+ */
 export function isRefreshRejected(error: unknown): boolean {
-  if (!(error instanceof ApiClientError)) return false
-  const { status, serverCode = '', code } = error
+  if (!(error instanceof ApiClientError) || !error.serverCode) return false
+  const { status, serverCode, code } = error
   return status === 401 || status === 403 || [serverCode, code].some((name) => REJECTED_REFRESH_CODES.includes(name))
 }

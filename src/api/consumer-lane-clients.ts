@@ -51,6 +51,7 @@ export function createConsumerLaneClients(options: ConsumerLaneClientsOptions): 
       getAccessToken: () => held().getAccessToken(),
       getAccessExpiresAt: () => held().getAccessExpiresAt(),
       getRefreshToken: () => held().getRefreshToken(),
+      setRefreshToken: (refreshToken) => held().setRefreshToken(refreshToken),
       setSession: (record) => held().setSession(record),
       // Also the quiet end of a session ends it in the whole browser, whose other tabs would give this one its old token back.
       clearSession: ({ notify = true } = {}) => (notify ? instances.end() : instances.replace(undefined, true)),

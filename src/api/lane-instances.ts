@@ -63,11 +63,8 @@ export function createLaneInstances(options: LaneInstancesOptions): LaneInstance
     const clients = createClients(scope.origin, () => instance, {
       coordinateConsumerSession: (session) => (coordinator = options.createCoordinator?.(scope.origin, session)),
       isAccountClosing: (refreshToken) => options.hasPendingClosure(instance.consumer, refreshToken),
-      beforeSessionCommit: (record, isOwned) =>
-        persistence.save(record, scope.lane, () => {
-          if (!isOwned()) throw new Error('session_commit_superseded')
-          assertCurrent(instance)
-        }),
+      storeRefreshToken: (refreshToken, isWanted) =>
+        persistence.renew({ lane: scope.lane, refreshToken }, () => isWanted() && isCurrent(instance)),
     })
     const silence = clients.consumerSession.subscribe((event) => {
       const hasEnded = event.type === 'session_invalidated' && event.reason !== ACCOUNT_CLOSING
@@ -81,7 +78,7 @@ export function createLaneInstances(options: LaneInstancesOptions): LaneInstance
   function createClients(
     apiBaseUrl: string,
     owner: () => LaneInstance,
-    hooks: Pick<RealmClientsOptions, 'coordinateConsumerSession' | 'beforeSessionCommit' | 'isAccountClosing'> = {},
+    hooks: Pick<RealmClientsOptions, 'coordinateConsumerSession' | 'storeRefreshToken' | 'isAccountClosing'> = {},
   ): RealmClients {
     const fetcher = createOwnedFetcher(options.fetcher, {
       assertCurrent: () => assertCurrent(owner()),

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { pause } from '@/lib/pause'
 import { copies } from './own-changes'
 import { createRequestClient, type RequestClient, type RequestClientOptions } from './request-client'
@@ -142,15 +142,24 @@ describe('a refused access token', () => {
     await expect(patient).resolves.toMatchObject({ data: 'fine' })
   })
 
-  it('counts for nothing when the new session is refused before it is stored', async () => {
+  it('is renewed though the phone cannot store the next refresh token, which is used only once it is stored', async () => {
+    vi.useFakeTimers()
+    const next: Answer = { body: { data: { accessToken: 'new', refreshToken: 'r2' } } }
+    let isLocked = true
+    const storeRefreshToken = async (): Promise<void> => {
+      if (isLocked) throw new Error('locked')
+    }
     const { client, session } = openClient(
-      strictService(() => renewed),
-      {
-        beforeSessionCommit: () => Promise.reject(new Error('secure_store_timeout')),
-      },
+      strictService(() => next),
+      { storeRefreshToken },
     )
-    await expect(client.request('/items')).rejects.toThrow('secure_store_timeout')
-    expect(session.getAccessToken()).toBe('old')
+    expect(await client.request('/items')).toMatchObject({ data: 'fine' })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(session.getRefreshToken()).toBe('r1')
+    isLocked = false
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(session.getRefreshToken()).toBe('r2')
+    vi.useRealTimers()
   })
 })
 

@@ -32,6 +32,8 @@ export interface SessionHolder {
   getAccessToken(): string | undefined
   getAccessExpiresAt(): string | undefined
   getRefreshToken(): string | undefined
+  /** The present session goes on with another refresh token. Nobody needs to hear of it. */
+  setRefreshToken(refreshToken: string): void
   setSession(record: SessionRecord): void
   clearSession(options?: { notify?: boolean }): void
   emitInvalidated(reason: string): void
@@ -71,6 +73,9 @@ export function createSessionHolder(realm: Realm, initial?: SessionRecord): Sess
     getAccessToken: () => current?.accessToken,
     getAccessExpiresAt: () => current?.accessExpiresAt,
     getRefreshToken: () => current?.refreshToken,
+    setRefreshToken(refreshToken) {
+      if (current) current.refreshToken = refreshToken
+    },
     setSession(record) {
       replace(record)
       listeners.tell({ type: 'session_updated', realm })

@@ -6,8 +6,10 @@ import type { SessionRecord } from './session-holder'
 import { decodeStoredSession, encodeStoredSession, type StoredSession } from './stored-session'
 
 export interface SessionPersistence {
-  /** Stores the session's refresh token. `assertWanted` throws as soon as the session isn't wanted any more. */
+  /** Stores the refresh token of a sign-in. `assertWanted` throws as soon as it isn't wanted any more: then nothing stays stored. */
   save(record: SessionRecord, lane: ServiceLane, assertWanted: () => void): Promise<void>
+  /** Stores the next refresh token of a session. If that ends meanwhile, the store is cleared in a later turn, or meant to keep it. */
+  renew(session: StoredSession, isWanted: () => boolean): Promise<void>
   /** Gives nothing when nothing, or nothing readable, is stored. */
   read(assertWanted: () => void): Promise<StoredSession | undefined>
   /** With `isWanted`, only if it still says so when the turn comes: a newer sign-in may have stored its token. */
@@ -30,11 +32,14 @@ export function createSessionPersistence(options: SessionPersistenceOptions): Se
 
   const clearQuietly = (): Promise<void> => store.clear().catch(() => undefined)
 
-  async function write(session: StoredSession, assertWanted: () => void): Promise<void> {
-    assertWanted()
+  async function write(session: StoredSession, isWanted: () => boolean): Promise<void> {
+    const outcome = await store.writeRefreshToken(encodeStoredSession(session), isWanted)
+    if (!outcome.ok) throw new Error(outcome.reasonCode)
+  }
+
+  async function begin(session: StoredSession, assertWanted: () => void): Promise<void> {
     try {
-      const outcome = await store.writeRefreshToken(encodeStoredSession(session), () => holds(assertWanted))
-      if (!outcome.ok) throw new Error(outcome.reasonCode)
+      await write(session, () => holds(assertWanted))
     } catch (error) {
       assertWanted()
       if (!onSaveFailure) throw error
@@ -54,7 +59,10 @@ export function createSessionPersistence(options: SessionPersistenceOptions): Se
       assertWanted()
       if (channel === 'web') return
       if (!refreshToken) throw new Error('refresh_token_missing_from_rotation')
-      await inTurn(() => write({ lane, refreshToken }, assertWanted))
+      await inTurn(() => begin({ lane, refreshToken }, assertWanted))
+    },
+    async renew(session, isWanted) {
+      if (channel === 'native') await inTurn(() => write(session, isWanted))
     },
     read: (assertWanted) =>
       inTurn(async () => {

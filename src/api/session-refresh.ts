@@ -1,4 +1,5 @@
 import { isObjectRecord } from '@/lib/object-record'
+import { pause } from '@/lib/pause'
 import { ApiClientError, failureFacts, isRefreshRejected } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
 import { raceWithTimeout } from './race-with-timeout'
@@ -14,8 +15,8 @@ export interface RefreshSettings extends Transport {
   sessionCoordination?: SessionCoordination
   /** Asked before a session is given up: its token may be all that somebody has to keep an account that is being closed. */
   isAccountClosing?: (refreshToken: string) => Promise<boolean>
-  /** Keeps the new refresh token before the session counts. A failure refuses the session. */
-  beforeSessionCommit?: (record: SessionRecord, isCurrent: () => boolean) => Promise<void>
+  /** Only on the phone. A token that isn't wanted any more when its turn comes isn't stored. */
+  storeRefreshToken?: (refreshToken: string, isWanted: () => boolean) => Promise<void>
 }
 
 export interface SessionRefresh {
@@ -100,10 +101,32 @@ async function fetchSession(settings: RefreshSettings, owner: RefreshOwner): Pro
     throw new ApiClientError('refresh_failed', 'Refresh response missing accessToken', { requestId, status })
   }
   settings.sessionCoordination?.beforeCommit(record)
-  await settings.beforeSessionCommit?.(record, isOwned)
-  assertOwned()
-  if (!lease.commit(record)) throw new ApiClientError('aborted', 'Refresh session replaced', { requestId })
+  if (!lease.commit({ ...record, refreshToken })) {
+    throw new ApiClientError('aborted', 'Refresh session replaced', { requestId })
+  }
+  if (record.refreshToken !== refreshToken) void keepRefreshToken(settings, lease, record.refreshToken)
   return record.accessToken
+}
+
+const LONGEST_PAUSE_MS = 60_000
+
+/**
+ * A refresh token is used once it is stored, since the phone may die at any moment: the server takes the older one until then,
+ * and answers with the same new one. The session goes on meanwhile, also while the phone's store fails.
+ */
+async function keepRefreshToken(settings: RefreshSettings, lease: SessionLease, refreshToken = ''): Promise<void> {
+  const { session, storeRefreshToken } = settings
+  const older = session.getRefreshToken()
+  const isWanted = (): boolean => lease.isCurrent() && session.getRefreshToken() === older
+  for (let pauseMs = 1000; isWanted(); pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)) {
+    try {
+      await storeRefreshToken?.(refreshToken, isWanted)
+      if (isWanted()) session.setRefreshToken(refreshToken)
+      return
+    } catch {
+      await pause(pauseMs)
+    }
+  }
 }
 
 function buildBody(settings: RefreshSettings, requestId: string, refreshToken?: string): string {

@@ -57,8 +57,33 @@ async function askUser(window: BrowserWindow): Promise<unknown> {
   }
 }
 
-const PEOPLE = ['linwan', 'chenmo'] as const
 const FAULTS = [{ does: 'drop-answer' }, { does: 'drop-request' }, { does: 'hang' }, { does: 'refuse', status: 503 }]
+
+it.each(seedsOr([1]))(
+  'leaves nobody signed out whose windows are closed and opened while their session is renewed (seed %i)',
+  async (seed) => {
+    const chance = createChance(seed)
+    const { browser, one, other } = await openTwoWindows()
+    const windows = [one, other]
+    const steps: string[] = []
+    for (let turn = 0; turn < 15; turn += 1) {
+      // The access token has ended.
+      await vi.advanceTimersByTimeAsync(16 * 60_000)
+      const fault = chance.pick(FAULTS)
+      const passesMs = chance.pick([0, 20, 40, 60, 14_980, 15_020]) ?? 0
+      steps.push(`${fault?.does}, ${passesMs} ms`)
+      await browser.ask('POST', '/dev/faults', { ...fault, path: '/api/v1/auth/refresh', times: 1 })
+      for (const window of windows) if (chance.isIn(0.7)) void window.askUser().catch(() => undefined)
+      await vi.advanceTimersByTimeAsync(passesMs)
+      windows[chance.isIn(0.5) ? 0 : 1] = await browser.openWindow()
+      await browser.ask('DELETE', '/dev/faults')
+      const user = linwan.userId
+      expect({ ...(await compare(windows)), steps }).toEqual({ told: [user, user], known: [user, user], steps })
+    }
+  },
+)
+
+const PEOPLE = ['linwan', 'chenmo'] as const
 const PATHS = ['auth/refresh', 'auth/login/code', 'auth/session', 'auth/password/reset/current', 'account-closure']
 
 it.each(seedsOr([1, 2, 29]))(
