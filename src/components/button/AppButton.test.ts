@@ -8,21 +8,22 @@ it.each([
   [true, 0],
 ])('while waiting (%s) sends its form %i times', async (loading, count) => {
   const send = vi.fn((event: Event) => event.preventDefault())
-  const form = mount(() => h('form', { onSubmit: send }, h(AppButton, { submit: true, loading })), {
-    attachTo: document.body,
-  })
+  const form = mount(
+    () => h('form', { onSubmit: send }, h(AppButton, { submit: true, loading, waitLabel: '提交中…' })),
+    { attachTo: document.body },
+  )
   form.get('button').element.click()
   expect(send).toHaveBeenCalledTimes(count)
   form.unmount()
 })
 
-it.each([
-  ['says what is under way', '正在支付…', [true, false]],
-  ['shows dots without such words', undefined, [false, true]],
-])('while waiting %s', async (_name, waitLabel, shown) => {
-  const button = mount(AppButton, { props: { waitLabel }, slots: { default: '立即支付' } })
-  const read = (): boolean[] => [button.text().includes('正在支付…'), button.find('.app-button__dots').exists()]
-  expect(read()).toEqual([false, false])
-  await button.setProps({ loading: true })
-  expect(read()).toEqual(shown)
+it('says what is under way instead of looking switched off, also where its owner switches it off meanwhile', async () => {
+  const button = mount(AppButton, { props: { waitLabel: '正在支付…' }, slots: { default: '立即支付' } })
+  expect(button.text()).not.toContain('正在支付…')
+  await button.setProps({ loading: true, disabled: true })
+  expect(button.text()).toContain('正在支付…')
+  expect(button.attributes()).not.toHaveProperty('disabled')
+  expect(button.attributes('aria-busy')).toBe('true')
+  await button.trigger('click')
+  expect(button.emitted('click')).toBeUndefined()
 })

@@ -59,11 +59,14 @@ const SUBMIT_LABELS = {
   register: ['完成注册', '注册中…'],
   verify: ['下一步，设置新密码', '验证中…'],
   reset: ['确认重设', '重设中…'],
+  set: ['确认设置', '设置中…'],
   next: ['下一步', '提交中…'],
   'change-phone': ['完成更换', '更换中…'],
 } as const
 
-export function authSubmitLabel(mode: keyof typeof SUBMIT_LABELS, isBusy: boolean): string {
+export type AuthSubmitMode = keyof typeof SUBMIT_LABELS
+
+export function authSubmitLabel(mode: AuthSubmitMode, isBusy: boolean): string {
   return SUBMIT_LABELS[mode][isBusy ? 1 : 0]
 }
 

@@ -7,7 +7,7 @@ import PromoSheet from './PromoSheet.vue'
 it.each([
   [undefined, false, '生宣发视频', false],
   [undefined, true, '生宣发视频', false],
-  ['loading', false, '生宣发视频', true],
+  ['loading', false, '生宣发视频正在准备…', true],
   ['loading', true, '查看已有制作', false],
   ['failed', false, '重试读取费用', false],
   ['failed', true, '查看已有制作或重试', false],

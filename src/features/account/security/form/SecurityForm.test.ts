@@ -6,7 +6,7 @@ import SecurityForm from './SecurityForm.vue'
 it('leads from field to field with the keyboard’s own button, and lets a button do what it says', async () => {
   const form = { error: '', errorField: '', isSendingCode: false, isSubmitting: false }
   const view = mount(SecurityForm, {
-    props: { title: '密码', heading: '重设密码', text: '', submitLabel: '确认重设', form },
+    props: { title: '密码', heading: '重设密码', text: '', mode: 'next' as const, form },
     slots: { default: '<input id="code" /><button type="button">显示</button><input id="password" />' },
     attachTo: document.body,
   })

@@ -51,6 +51,6 @@ export function describeGeneration(outcome: GenerationNoticeFacts) {
     statusLine: statusLine(),
     description: description(),
     action: state === 'running' ? null : action(),
-    isDisabled: busy || isConfirming,
+    isWaiting: busy || isConfirming,
   }
 }
