@@ -1,3 +1,4 @@
+import { TITLE_UNFIT } from '@/features/create/publishing/novel-editor/novel-publish-gate'
 import type { DramaWorkDetail } from '@/features/create/works/work-lists'
 import { MEDIA_ORIGIN } from '../../media-places'
 import { sampleStory } from '../sample-works'
@@ -193,7 +194,7 @@ export default {
   NovelEditorScreen: sampleOf(() => import('@/features/create/publishing/novel-editor/NovelEditorScreen.vue'), {
     route: 'pages/create/novel-editor',
     states: {
-      full: { ...novelEditor, publishBlockedMessage: '书名需 2-14 字' },
+      full: { ...novelEditor, publishBlockedMessage: TITLE_UNFIT, titleUnfit: true },
       'new cover': { ...novelEditor, coverCandidateUrl: coverUrl, conflict: true },
       reviewing: { ...novelEditor, reviewLocked: true, editingLocked: true },
       publishing: { ...novelEditor, publishing: true },

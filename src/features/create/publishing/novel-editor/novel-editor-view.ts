@@ -13,6 +13,8 @@ export interface NovelEditorView {
   coverHint: string
   conflict: boolean
   publishBlockedMessage?: string
+  /** The title holds the publishing up. */
+  titleUnfit?: boolean
   editingLocked: boolean
   publishing: boolean
   saving: boolean

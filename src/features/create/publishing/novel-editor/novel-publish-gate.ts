@@ -32,7 +32,8 @@ const incomplete = (kind: Gate['kind'], message: string): Gate => ({ ...closed(k
 const REVIEW_UNKNOWN = '审核状态暂不可确认，请返回重试'
 export const IN_REVIEW = '审核中，请等待平台处理'
 export const BODY_MISSING = '故事正文尚未生成完成，暂不能提交审核'
-export const TITLE_UNFIT = '书名需为 2–14 字，请修改后再提交审核'
+export const TITLE_RULE = '书名需为 2–14 字'
+export const TITLE_UNFIT = `${TITLE_RULE}，请修改后再提交审核`
 
 export function isTitleFit(title: string): boolean {
   const { length } = title.trim()

@@ -104,7 +104,7 @@ export function useNovelEditor() {
   })
 
   const view = computed<NovelEditorView>(() => {
-    const { publishBlocked, editsLocked, message } = gate.value
+    const { kind, publishBlocked, editsLocked, message } = gate.value
     return {
       ...story.details,
       coverUrl: cover.url,
@@ -121,6 +121,7 @@ export function useNovelEditor() {
       conflict: story.hasConflict,
       editingLocked: editsLocked || story.hasConflict,
       publishBlockedMessage: publishBlocked ? message : undefined,
+      titleUnfit: kind === 'profile_incomplete',
       reviewLocked: standing.isInReview,
       reviewMessage: message ?? '',
     }
