@@ -59,9 +59,10 @@ export default {
       failed: {
         context: buildApplyPageContext(),
         loadFailed: true,
-        statusKind: 'danger',
+        statusKind: 'warning',
         statusMessage: '首映礼资格读取失败',
       },
+      'not read again': { ...given, canReload: true, statusKind: 'warning', statusMessage: '首映礼资格读取失败' },
     },
   }),
 }

@@ -208,7 +208,7 @@ it('takes two quick taps for one acceptance', async () => {
 })
 
 it.each([
-  [{}, '缺少参演邀请标识', 'danger'],
+  [{}, '缺少参演邀请标识', 'warning'],
   [{ invitationId: 'i1' }, '邀请缺少一次性授权凭据', 'warning'],
   [{ invitationId: 'i1', capability: 'k', simulate: 'expired' }, '邀请已过期', 'danger'],
 ])('opens a link with %j without asking the server', async (query, text, kind) => {
@@ -364,7 +364,7 @@ it.each([
   [{ invitationId: 'i1' }, '缺少参演授权凭据'],
 ])('sends nothing from a link with %j, and says why', async (query, text) => {
   const page = await open(useCastUploadPage, query)
-  expect(page.state.notice).toEqual({ text, kind: 'danger' })
+  expect(page.state.notice).toEqual({ text, kind: 'warning' })
   await page.selectVoice()
   await page.submit()
   expect(page.state.notice).toEqual({ text, kind: 'danger' })

@@ -92,7 +92,7 @@ export function useCastAcceptPage() {
     const { invitationId, capability, isSample } = link
     if (!acceptance) {
       state.isLoading = false
-      return tell('缺少参演邀请标识', 'danger')
+      return tell('缺少参演邀请标识', 'warning')
     }
     const { simulate } = page.options
     const result = await fetchCastInvitation({ invitationId, capability, visualSeed: isSample, simulate })

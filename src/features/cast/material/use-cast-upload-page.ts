@@ -79,10 +79,10 @@ export function useCastUploadPage() {
     const context = isSample ? SAMPLE_UPLOAD_TEXTS : { ...UPLOAD_TEXTS, ...known }
     const blank = { notice: null, reuploadReason: '', isUploading: false, canSubmit: selection !== null }
     Object.assign(state, { ...blank, selection, context, isLoading: false })
-    if (!invitationId && !isSample) return tell(NO_INVITATION, 'danger')
+    if (!invitationId && !isSample) return tell(NO_INVITATION, 'warning')
     submission = createCastMaterialSubmission({ invitationId, roleName: role, visualSeed: isSample })
     if (isSample) return
-    if (!capability.trim()) return tell(NO_CAPABILITY, 'danger')
+    if (!capability.trim()) return tell(NO_CAPABILITY, 'warning')
     state.isLoading = true
     const result = await fetchCastInvitation({ invitationId, capability })
     if (own !== loads) return
@@ -99,8 +99,8 @@ export function useCastUploadPage() {
     // After a lost answer, or when a browser has loaded the page again, this tells that the upload arrived.
     if (read.creatorReviewState === 'pending' && read.mediaId) tell(MATERIAL_RECEIVED, 'info')
     if (read.creatorReviewState !== 'reupload_requested') return
-    state.reuploadReason = read.reviewReason || '作者要求重新上传素材'
-    tell('作者要求重新上传素材', 'warning')
+    if (read.reviewReason) state.reuploadReason = read.reviewReason
+    else tell('作者要求重新上传素材', 'warning')
   }
 
   function select(kind: 'photo' | 'voice', path: string): void {

@@ -198,6 +198,10 @@ it('shows the form again once the server answers, and the evenings that it knew'
   slots = ['saturday']
   await page.readSlots()
   expect(page.view.value).toMatchObject({ slotError: false, context: { slots: [{ slotId: 'saturday' }] } })
+  isKnown = false
+  show()
+  await pass()
+  expect(page.view.value).toMatchObject({ loadFailed: false, statusKind: 'warning', canReload: true })
 })
 
 it.each<Record<string, string>>([{}, { dramaId: 'rain', visualSeed: '1' }, { dramaId: 'a%20b' }])(

@@ -32,7 +32,7 @@ export function usePremiereApplication() {
   const ways = usePageWays()
   const dramaId = parseApplyQuery(page.options)?.dramaId ?? ''
   const isAllowed = shallowRef(false)
-  const status = shallowRef<{ message: string; kind: ApplyStatusKind } | null>(null)
+  const status = shallowRef<{ message: string; kind: ApplyStatusKind; isUnread?: boolean } | null>(null)
   const hasFailed = shallowRef(false)
   const { own, fields, draft, follow } = useOwnDraft(dramaId, () => showStatus('草稿暂未保存，请重试', 'warning'))
   const reading = useApplicationReading(dramaId)
@@ -89,7 +89,7 @@ export function usePremiereApplication() {
     const isCurrent = captureVisit()
     const fail = (message: string): void => {
       hasFailed.value = true
-      showStatus(message, 'danger')
+      status.value = { message, kind: 'warning', isUnread: true }
     }
     if (!own.value) return fail('无法确认登录状态，请重试')
     try {
@@ -139,6 +139,7 @@ export function usePremiereApplication() {
       selectedSlotId: selectedSlotId.value,
       statusMessage: status.value?.message,
       statusKind: status.value?.kind,
+      canReload: status.value?.isUnread,
       voiceMode: fields.value?.voiceMode,
       voice: voice.view.value,
       submitting: submission.isSubmitting.value,
