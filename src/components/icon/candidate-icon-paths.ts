@@ -1,6 +1,9 @@
 import { CHEVRON_LEFT_PATH } from './chevron-left'
 
 const PLAY = '<path d="M5 5a2 2 0 0 1 3.008-1.728l11.997 6.998a2 2 0 0 1 .003 3.458l-12 7A2 2 0 0 1 5 19z"/>'
+/** The pictures below `public/static` that stand for sharing have it, too. */
+const SHARE =
+  '<path d="M13.2 4.9a.8.8 0 0 1 1.3-.6l7.2 6.9a1 1 0 0 1 0 1.5l-7.2 6.9a.8.8 0 0 1-1.3-.6v-3.7c-4.6 0-7.7 1.3-9.9 4.2a.6.6 0 0 1-1.1-.4C2.9 13.5 6.8 9.2 13.2 8.6z"/>'
 
 /**
  * The inner drawings of the app's icons: lines on a grid of 24 by 24, to be stroked with round ends and joins. Most come
@@ -26,7 +29,7 @@ export const CANDIDATE_ICON_PATHS = Object.freeze({
     '<path d="M2.992 16.342a2 2 0 0 1 .094 1.167l-1.065 3.29a1 1 0 0 0 1.236 1.168l3.413-.998a2 2 0 0 1 1.099.092 10 10 0 1 0-4.777-4.719"/>',
   messageDots:
     '<path d="M2.992 16.342a2 2 0 0 1 .094 1.167l-1.065 3.29a1 1 0 0 0 1.236 1.168l3.413-.998a2 2 0 0 1 1.099.092 10 10 0 1 0-4.777-4.719"/><path d="M8 12h.01"/><path d="M12 12h.01"/><path d="M16 12h.01"/>',
-  shareForward: '<path d="m15 17 5-5-5-5"/><path d="M4 18v-2a4 4 0 0 1 4-4h12"/>',
+  shareForward: SHARE,
   megaphoneBroadcast:
     '<path d="M9 8.5a11 11 0 0 0 6.4-2.3A1 1 0 0 1 17 7v9a1 1 0 0 1-1.6.8A11 11 0 0 0 9 14.5H5a2 2 0 0 1-2-2v-2a2 2 0 0 1 2-2z"/><path d="M6 14.5c0 2 .6 3.6 1.7 5a1.7 1.7 0 0 0 2.7-2 5.5 5.5 0 0 1-1-3"/><path d="M19.6 9.2a4.5 4.5 0 0 1 0 4.6"/><path d="M21.6 6.6a9 9 0 0 1 0 9.8"/>',
   volume:
@@ -75,10 +78,8 @@ export const CANDIDATE_ICON_PATHS = Object.freeze({
   eyeOff:
     '<path d="M10.733 5.076a10.744 10.744 0 0 1 11.205 6.575 1 1 0 0 1 0 .696 10.8 10.8 0 0 1-1.444 2.49"/><path d="M14.084 14.158a3 3 0 0 1-4.242-4.242"/><path d="M17.479 17.499a10.75 10.75 0 0 1-15.417-5.151 1 1 0 0 1 0-.696 10.75 10.75 0 0 1 4.446-5.143"/><path d="m2 2 20 20"/>',
   eye: '<path d="M2.062 12.348a1 1 0 0 1 0-.696 10.75 10.75 0 0 1 19.876 0 1 1 0 0 1 0 .696 10.75 10.75 0 0 1-19.876 0"/><circle cx="12" cy="12" r="3"/>',
-  share:
-    '<circle cx="18" cy="5" r="3"/><circle cx="6" cy="12" r="3"/><circle cx="18" cy="19" r="3"/><line x1="8.59" x2="15.42" y1="13.51" y2="17.49"/><line x1="15.41" x2="8.59" y1="6.51" y2="10.49"/>',
-  shareArrow:
-    '<path d="M13.2 4.9a.8.8 0 0 1 1.3-.6l7.2 6.9a1 1 0 0 1 0 1.5l-7.2 6.9a.8.8 0 0 1-1.3-.6v-3.7c-4.6 0-7.7 1.3-9.9 4.2a.6.6 0 0 1-1.1-.4C2.9 13.5 6.8 9.2 13.2 8.6z"/>',
+  share: SHARE,
+  shareArrow: SHARE,
   send: '<path d="M10.03 15.76a3 3 0 0 0-1.8-1.8l-5.71-2.08a1 1 0 0 1 .1-1.8l17-7a1 1 0 0 1 1.3 1.3l-7 17a1 1 0 0 1-1.86-.04z"/><path d="M20.7 3.3 9.34 14.66"/>',
   plus: '<path d="M5 12h14"/><path d="M12 5v14"/>',
   mic: '<path d="M12 19v3"/><path d="M19 10v2a7 7 0 0 1-14 0v-2"/><rect x="9" y="2" width="6" height="13" rx="3"/>',
