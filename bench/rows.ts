@@ -205,7 +205,7 @@ export const ROWS: Record<string, Row> = {
     limit: LIMITS.heldMineRatio,
     seconds: 180,
     measure: async ({ app, feedBrowser }) =>
-      measureTabOpening(await feedBrowser(), app, { tab: 'me', as: 'sangyu', rows: '.work-row .mine-card' }),
+      measureTabOpening(await feedBrowser(), app, { tab: 'me', as: 'sangyu', rows: '.work-row .work-card' }),
   },
   'me-scrolling': {
     says: 'script of 200 scroll events among 200 stories / among 20',
