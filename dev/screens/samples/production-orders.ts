@@ -86,7 +86,7 @@ export default {
         'payment unclear': {
           ...orderOf('awaiting_payment'),
           unclear: true,
-          actionMessage: '支付结果暂未确认，请查询订单状态。',
+          actionMessage: '支付结果暂未确认，请刷新订单状态。',
         },
         paying: { ...orderOf('awaiting_payment'), step: 'pay' },
         withoutStory: orderOf('paid', { story: null, consultant: null, lastReason: 'refund_pending' }),

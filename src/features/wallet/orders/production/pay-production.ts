@@ -68,5 +68,8 @@ export async function payProduction(pending: PendingProduction): Promise<Product
   if ('why' in choice) return { line: choice.why }
   const expectedFundsScope = capability.fundsScope ?? undefined
   const payment = await checkoutProductionOrder({ ...order, route: choice.route, expectedFundsScope })
-  return payment.ok ? { line: '' } : { line: payment.message, isUnclear: payment.kind === 'unknown-outcome' }
+  if (payment.ok) return { line: '' }
+  // Elsewhere its buyer is sent to the order. Here they are there.
+  const isUnclear = payment.kind === 'unknown-outcome'
+  return { line: isUnclear ? '支付结果暂未确认，请刷新订单状态。' : payment.message, isUnclear }
 }

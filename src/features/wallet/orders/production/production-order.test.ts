@@ -67,7 +67,7 @@ it('lets its buyer pay in a wallet that covers the app, and says so when they ar
   expect([page.says(), page.view.value.step, await countPaid()]).toEqual([['已付款', ''], null, 1])
 })
 
-const UNCLEAR = '支付结果暂未确认，请查询订单状态。'
+const UNCLEAR = '支付结果暂未确认，请刷新订单状态。'
 it.each<[name: string, pose: Partial<Pose>, fault: FaultOrder | null, told: string[]]>([
   ['the wallet was left without paying', { wallet: 'cancels' }, null, ['待付款', UNCLEAR]],
   ['the checkout is lost', {}, lost('/checkout', 'drop-request'), ['待付款', UNCLEAR]],
