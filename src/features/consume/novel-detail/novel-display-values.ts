@@ -1,3 +1,4 @@
+import { shortCount } from '@/lib/short-count'
 import type { NovelPublicSummary } from '../content/load-novel-detail'
 import type { NovelReleaseDetail } from '../content/novel-release-detail'
 
@@ -41,5 +42,5 @@ function describe(
 ): NovelMetric {
   const icon = `novel-metric-${key}`
   if (count == null) return { label, icon, value: '—', spoken: `${label}次数暂不可用` }
-  return { label, icon, value: String(count), spoken: `${label}${count}${unit}` }
+  return { label, icon, value: shortCount(count), spoken: `${label}${count}${unit}` }
 }
