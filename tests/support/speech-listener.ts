@@ -72,7 +72,7 @@ export function openSpeechListener(evening: Evening, chance: Chance) {
 
   function noteMissed(): void {
     const { value: speech } = page.stage.active
-    if (speech?.motion === 'speech' && speech.positionSeconds === 0) mayBeMissed.add(speech.kind)
+    if (speech?.positionSeconds === 0) mayBeMissed.add(speech.kind)
   }
 
   function disturb(): void {

@@ -4,7 +4,7 @@ import type { LiveStage } from '../../live/live-decode'
 import type { LiveSessionState, StageAdmission } from '../../live/live-session'
 import { CEREMONY_KINDS, type CeremonyKind } from './ceremony-phases'
 import { readStageProgress, writeStageProgress, type CeremonyProgress, type StageProgress } from './stage-progress'
-import { isPast, speechReceiptOf, speechesIn } from './told-speeches'
+import { isMissed, isPast, speechReceiptOf, speechesIn } from './told-speeches'
 
 /** The ceremony that has the room, and how far it is. */
 export interface HeldCeremony extends CeremonyProgress {
@@ -63,13 +63,11 @@ export function createCeremonyRecord() {
   const hasReceipt = ({ token, expiresAt }: CeremonyProgress): boolean =>
     Boolean(token && expiresAt && state && !isPast(expiresAt, state))
 
-  /** A speech that is over is held only for who was hearing it, not for who was cut off before its first word. */
   function isDue(kind: CeremonyKind): boolean {
     const reached = progress.value[kind]
     if (told.value[kind]) return true
-    const isMissed = reached?.motion === 'speech' && reached.positionSeconds === 0
-    const isInProgram = state?.program.some(({ programItemId }) => programItemId === reached?.itemId)
-    return Boolean(reached && reached.motion !== 'complete' && !isMissed && isInProgram && hasReceipt(reached))
+    if (!state || !reached || reached.motion === 'complete' || isMissed(reached, state)) return false
+    return hasReceipt(reached) && state.program.some(({ programItemId }) => programItemId === reached.itemId)
   }
 
   function holdNext(): void {

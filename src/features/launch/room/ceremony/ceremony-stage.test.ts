@@ -182,6 +182,16 @@ it.each([
   expect([heard(), stage.canPlayMedia.value]).toEqual([expected, isFilmOn])
 })
 
+it('shows the film to who looks at another app while the lights dim, and comes back after the speech', async () => {
+  const { stage, pass, heard } = openStage()
+  await pass(2)
+  stage.suspend()
+  await vi.advanceTimersByTimeAsync(30_000)
+  stage.show()
+  await pass(1)
+  expect([heard(), stage.canPlayMedia.value]).toEqual([[], true])
+})
+
 it.each(['away', 'gone'])(
   'shows the film to who was cut off before the first word, and %s until its end',
   async (how) => {

@@ -6,7 +6,7 @@ import type { LiveSessionState } from '../../live/live-session'
 import { createCeremonyAudioPlayer, type CeremonyAudioOptions, type CeremonyAudioSnapshot } from './ceremony-audio'
 import { CEREMONY_MOTIONS, CEREMONY_PHASE_DURATIONS_MS, type CeremonyMotion } from './ceremony-phases'
 import { createCeremonyRecord, type HeldCeremony } from './ceremony-record'
-import { hasCeremonies } from './told-speeches'
+import { hasCeremonies, isMissed, isOver } from './told-speeches'
 
 /** How often in a row a speech that has failed is asked for by itself. */
 const MOST_TRIES = 5
@@ -84,18 +84,16 @@ export function createCeremonyStageController({ readAccount, resume, refresh, cr
   function recover(): void {
     const { value: ceremony } = record.held
     const hasFailed = trouble.value === 'failed' || audioState.value.status === 'unavailable'
-    if (ceremony?.motion !== 'speech' || !hasFailed) return
+    if (!state || ceremony?.motion !== 'speech' || !hasFailed) return
     const hasSound = record.receipt() !== null || record.address() !== null
-    const mayTry = hasSound && tries.value < MOST_TRIES
-    const isEnded = state?.serverState === 'ended'
-    const isOver = isEnded || state?.currentItem?.programItemId !== ceremony.itemId
-    const isMissed = ceremony.positionSeconds === 0 && tries.value > 0
-    if (isOver && (isMissed || !mayTry)) {
-      // Nothing follows the thanks: words without a sound are read as long as somebody likes.
-      if (hasSound || !isEnded) goOn('complete')
-    } else if (mayTry) {
+    // At first its address may only have been too old.
+    const mayTry = hasSound && tries.value < (isMissed(ceremony, state) ? 1 : MOST_TRIES)
+    if (mayTry) {
       tries.value += 1
       void askAgain()
+    } else if (isOver(ceremony, state)) {
+      // Nothing follows the thanks: words without a sound are read as long as somebody likes.
+      if (hasSound || state.serverState !== 'ended') goOn('complete')
     }
   }
 

@@ -27,6 +27,13 @@ export function speechesIn(state: LiveSessionState): StageAdmission[] {
 export const isPast = (instant: string | null, { serverNow }: LiveSessionState): boolean =>
   Date.parse(instant ?? '') <= Date.parse(serverNow ?? '')
 
+export const isOver = ({ itemId }: CeremonyProgress, { serverState, currentItem }: LiveSessionState): boolean =>
+  serverState === 'ended' || currentItem?.programItemId !== itemId
+
+/** Who has heard nothing of a speech before it was over sees the film with the others. */
+export const isMissed = (reached: CeremonyProgress, state: LiveSessionState): boolean =>
+  reached.positionSeconds === 0 && isOver(reached, state)
+
 /** With its receipt a speech can be asked for again, also when its item is over. */
 export const speechReceiptOf = (stage: LiveStage): Pick<CeremonyProgress, 'expiresAt' | 'token'> => ({
   expiresAt: stage.resumeExpiresAt ?? stage.audioExpiresAt,
