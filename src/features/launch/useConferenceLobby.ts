@@ -6,7 +6,16 @@ import { createPausableScheduler } from '@/lib/pausable-scheduler'
 import { takeLobbyHandoff } from './hub/entry-handoffs'
 import { blockedWith, createLobbyEntry, isEntryBlocked, type LobbyEntry, type LobbyVisit } from './lobby/entry'
 import { createLobbyOpening, type LobbyOpening } from './lobby/opening'
-import { firstLobbyFacts, isIn, lobbyPhase, takeTicket, walkOn, type LobbyEvent, type LobbyPhase } from './lobby/phases'
+import {
+  afterCancelling,
+  firstLobbyFacts,
+  isIn,
+  lobbyPhase,
+  takeTicket,
+  walkOn,
+  type LobbyEvent,
+  type LobbyPhase,
+} from './lobby/phases'
 import type { PremiereTicket } from './tickets/entry-records'
 import { createPremiereIdCache } from './tickets/participant-ids'
 
@@ -41,9 +50,10 @@ export function useConferenceLobby() {
   let isActive = false
   let cancelTear: (() => void) | null = null
 
+  const isCalledOff = computed(() => visit.value?.opening.state.value === 'cancelled')
   const state = computed<LobbyPhaseState>(() => {
-    const phase = lobbyPhase(facts.value)
-    return { phase, starWallSigned: isIn(facts.value.ticket), message: facts.value.message }
+    const known = isCalledOff.value ? afterCancelling(facts.value) : facts.value
+    return { phase: lobbyPhase(known), starWallSigned: isIn(known.ticket), message: known.message }
   })
 
   function leave(): void {
@@ -118,8 +128,9 @@ export function useConferenceLobby() {
   return {
     state,
     ticket: computed(() => facts.value.ticket),
-    message: computed(() => facts.value.message),
+    message: computed(() => state.value.message),
     busy: computed(() => facts.value.wantsIn || state.value.phase === 'checking'),
+    isCalledOff,
     started: computed(() => visit.value?.opening.started.value ?? false),
     openingKnown: computed(() => visit.value?.opening.openingKnown.value ?? false),
     openingError: computed(() => visit.value?.opening.openingError.value ?? false),

@@ -6,6 +6,7 @@ import { closePageSetups, openPageSetup } from '../../../../tests/support/page-s
 import { openHall } from '../../../../tests/support/premiere-hall'
 import { findSamplePerson } from '../../../../service/people'
 import { openSession } from '../../../../service/sessions'
+import { usePremiereEntry } from '../hub/enter-premiere'
 import { usePremiereDetailPage } from './use-premiere-detail-page'
 
 let opened: string[]
@@ -104,6 +105,16 @@ it('goes on with a tap although the app was hidden and shown again', async () =>
   show()
   await pass()
   expect([opened, toast()]).toEqual([['/pages/launch/conference-lobby'], undefined])
+})
+
+it('leads into the hall from a page of the author’s, too, although the app was hidden and shown again', async () => {
+  const { evening } = await openHall({ inSeconds: 600 })
+  const { result, hide, show } = openPageSetup(usePremiereEntry)
+  void result.enter(evening.premiereId)
+  hide()
+  show()
+  await pass()
+  expect([opened, result.enteringId.value]).toEqual([['/pages/launch/conference-lobby'], ''])
 })
 
 it('shows the premiere again when its viewer is signed out in the middle of a tap', async () => {

@@ -1,6 +1,8 @@
 import { readonly, shallowRef } from 'vue'
-import type { PageVisit } from '@/features/account/page-visit'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { whileSame } from '@/lib/while-same'
 import { showToast } from '@/platform/messages'
+import { usePageWays } from '@/platform/page-host'
 import { openLaunchTarget } from '../launch-targets'
 import { claimPremiereEntry, NO_TICKET, NOT_PREPARED } from './ticket-claim'
 
@@ -12,8 +14,9 @@ export async function enterPremiere(premiereId: string, isHere: () => boolean): 
   else showToast({ text: entry.kind === 'access' ? NO_TICKET : NOT_PREPARED })
 }
 
-/** The way into the hall from a page of the author's. Only the visit on which it was taken ends in the hall. */
-export function usePremiereEntry(visit: PageVisit) {
+/** The way into the hall from a page of the author's. Who has gone to another page stays there; a hidden app still counts. */
+export function usePremiereEntry() {
+  const { isHere } = usePageWays()
   /** The premiere whose entry is being prepared. */
   const enteringId = shallowRef('')
   return {
@@ -21,7 +24,7 @@ export function usePremiereEntry(visit: PageVisit) {
     async enter(premiereId: string): Promise<void> {
       if (enteringId.value) return
       enteringId.value = premiereId
-      await enterPremiere(premiereId, visit.capture())
+      await enterPremiere(premiereId, whileSame(captureSessionCurrency(), isHere))
       enteringId.value = ''
     },
   }

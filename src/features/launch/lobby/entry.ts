@@ -101,10 +101,8 @@ export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptio
       return (now) => (now.ticket ? takeTicket(now, { ...now.ticket, ...ticket }, true) : now)
     }
     if (isUnanswered(result)) return askLater(waitingFor(result, '检票失败，请稍后重试'))
-    const { value: state } = opening.state
     // Nobody knows why yet.
-    if (state === null) return askLater(readable(result, '检票失败，请稍后重试'))
-    if (state === 'cancelled') return refusedWith('这场首映礼已取消')
+    if (opening.state.value === null) return askLater(readable(result, '检票失败，请稍后重试'))
     const earlyMs = opensAtMs - (serverNowMs() - (monotonicNowMs() - sentAtMs))
     if (earlyMs > 0) return askLater('还没到检票时间，到点会自动为你检票', earlyMs)
     return refusedWith(readable(result, '检票失败，请稍后重试'))

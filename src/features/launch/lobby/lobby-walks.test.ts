@@ -87,12 +87,13 @@ it('rests while the doors stay closed for weeks', async () => {
   lobby.dispose()
 })
 
-it('promises no check-in for a premiere that was called off', async () => {
+it.each([0, 5000])('promises no check-in for a premiere that was called off (after %s ms)', async (afterMs) => {
   const { evening, ticket } = await openHall({ inSeconds: 86_400 })
-  evening.gathering = { threshold: 99, deadlineAtMs: Date.now() - 1, isCalledOff: true }
   const lobby = useConferenceLobby()
   lobby.load(evening.premiereId, ticket.ticketId)
   lobby.setActive(true)
+  await vi.advanceTimersByTimeAsync(afterMs)
+  evening.gathering = { threshold: 99, deadlineAtMs: Date.now() - 1, isCalledOff: true }
   await vi.advanceTimersByTimeAsync(10_000)
   expect(lobby.message.value).toBe('这场首映礼已取消')
   lobby.dispose()

@@ -36,6 +36,10 @@ export const isIn = (ticket: PremiereTicket | null): ticket is PremiereTicket =>
 export const lobbyPhase = ({ ticket, step, message }: LobbyFacts): LobbyPhase =>
   isIn(ticket) ? step : message ? 'blocked' : 'checking'
 
+/** Who isn't in yet gets no further once the premiere is called off, whatever they were told before. */
+export const afterCancelling = (facts: LobbyFacts): LobbyFacts =>
+  isIn(facts.ticket) ? facts : { ...facts, message: '这场首映礼已取消' }
+
 export type LobbyAsk = 'ticket' | 'check-in' | 'seat' | 'room'
 
 export function nextAsk(facts: LobbyFacts): { ask: LobbyAsk; atMs: number } | null {

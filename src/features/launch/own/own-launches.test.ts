@@ -106,6 +106,16 @@ it('keeps what it told of a premiere while the server is in trouble, and opens i
   expect(app.opened.at(-1)).toBe('navigate /pages/launch/launch-invite-settings?premiereId=rain')
 })
 
+it.each(['public-detail', 'ceremony-submission'])('shows how a premiere stands while %s hangs', async (call) => {
+  const answered = globalThis.fetch
+  vi.stubGlobal('fetch', (url: string, init: RequestInit) =>
+    url.endsWith(call) ? new Promise(() => {}) : answered(url, init),
+  )
+  const { result: page } = openPageSetup(useMyLaunchDetailPage, { premiereId: 'rain' })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(page.summary.value).toMatchObject({ remain: 15, dramaTitle: 'rain' })
+})
+
 it('offers the way in as soon as the premiere begins before its author’s eyes, also on a phone that is an hour slow', async () => {
   vi.setSystemTime('2026-12-27T10:59:00Z')
   noteServerTime(Date.parse('2026-12-27T11:59:00Z'), monotonicNowMs())

@@ -6,7 +6,8 @@ import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { serverNowMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { onHide, onShow, usePage } from '@/platform/page-host'
-import { isPassingFailure } from '../apply/application-result'
+import { isPassingFailure, type ApplicationResult } from '../apply/application-result'
+import type { CeremonySubmission } from '../apply/ceremony-submission'
 import { fetchPremiereCeremonySubmission, fetchPremiereLockSnapshot } from '../apply/premiere-application-api'
 import { createSupportSummary, type SupportSummary } from '../apply/support-summary'
 import { dramaTitleOrPending, openLaunchTarget, parsePremiereQuery } from '../launch-targets'
@@ -14,6 +15,7 @@ import { openWorkPicker } from '../open-work-picker'
 import { usePremiereEntry } from '../hub/enter-premiere'
 import { clampDelay, HUB_REFRESH_INTERVAL_MS } from '../hub/hub-times'
 import { fetchPremierePublicDetail } from '../premiere-entry-api'
+import type { PremierePublicDetail } from '../tickets/entry-records'
 import { useSpeechPreview } from './use-speech-preview'
 
 /** One premiere of one's own, read anew at each show. */
@@ -21,66 +23,76 @@ export function useMyLaunchDetailPage() {
   const page = usePage()
   const premiereId = parsePremiereQuery(page.options)?.premiereId ?? ''
   const isAllowed = shallowRef(false)
-  const summary = shallowRef<SupportSummary>(createSupportSummary().value)
-  const coverUrl = shallowRef<string | null>(null)
+  const told = shallowRef<SupportSummary>(createSupportSummary().value)
+  const detail = shallowRef<PremierePublicDetail | null>(null)
+  const summary = computed<SupportSummary>(() => {
+    const { loaded, dramaTitle, slotLabel, deadlineAt } = told.value
+    if (!loaded) return told.value
+    return {
+      ...told.value,
+      dramaTitle: dramaTitleOrPending(dramaTitle, detail.value?.title),
+      slotLabel: formatPremiereTimeOrDash(slotLabel),
+      deadlineAt: formatPremiereTimeOrDash(deadlineAt),
+    }
+  })
   const message = shallowRef(premiereId ? '' : '缺少合法首映 ID')
   const visit = usePageVisit(startAnew)
-  const { enteringId, enter } = usePremiereEntry(visit)
+  const { enteringId, enter } = usePremiereEntry()
   const preview = useSpeechPreview(() => showToast({ text: '音频暂时无法播放，请稍后重试' }))
   let model = createSupportSummary()
+  let speeches: ApplicationResult<CeremonySubmission> | undefined
   let isShown = false
-  /** When it begins; null once it has begun, or won't. */
-  let beginsAtMs: number | null = null
   let startTimer: ReturnType<typeof setTimeout> | undefined
 
   /** Somebody else is signed in now, or nobody. */
   function startAnew(): void {
     model = createSupportSummary()
-    summary.value = model.value
-    coverUrl.value = null
+    told.value = model.value
+    speeches = undefined
+    detail.value = null
     preview.stop()
     if (premiereId) message.value = ''
     if (isShown && hasConsumerSession()) void load()
   }
 
+  /** Each answer is shown as soon as it is there: the others may take their time. */
   async function load(): Promise<void> {
     if (!isAllowed.value || !premiereId) return
     const isCurrent = visit.begin()
-    if (!summary.value.loaded) message.value = ''
-    const [snapshot, ceremony, detail] = await Promise.all([
-      fetchPremiereLockSnapshot({ premiereId }),
-      fetchPremiereCeremonySubmission({ premiereId }),
-      fetchPremierePublicDetail({ premiereId }),
-    ])
-    if (!isCurrent()) return
-    if (detail.ok) {
-      const { state, startsAt } = detail.data
-      coverUrl.value = detail.data.coverUrl
-      beginsAtMs = state === 'scheduled' ? Date.parse(startsAt) : null
-    }
-    awaitStart()
+    if (!told.value.loaded) message.value = ''
+    await Promise.all([readStanding(isCurrent), readSpeeches(isCurrent), readDetail(isCurrent)])
+  }
+
+  async function readStanding(isCurrent: () => boolean): Promise<void> {
+    const snapshot = await fetchPremiereLockSnapshot({ premiereId })
     // What is shown is better than nothing.
-    if (!snapshot.ok && isPassingFailure(snapshot) && summary.value.loaded) return
-    const shownTitle = summary.value.dramaTitle
-    const keepsSpeeches = !ceremony.ok && isPassingFailure(ceremony) && summary.value.ceremony
-    model.accept(snapshot, keepsSpeeches ? { ok: true, data: keepsSpeeches } : ceremony)
+    const isKept = !snapshot.ok && isPassingFailure(snapshot) && told.value.loaded
+    if (!isCurrent() || isKept) return
+    model.accept(snapshot, speeches)
+    told.value = model.value
     message.value = snapshot.ok ? '' : '首映详情暂不可用，请重试'
-    const { dramaTitle, slotLabel, deadlineAt } = model.value
-    summary.value = snapshot.ok
-      ? {
-          ...model.value,
-          dramaTitle: dramaTitleOrPending(dramaTitle, detail.ok ? detail.data.title : shownTitle),
-          slotLabel: formatPremiereTimeOrDash(slotLabel),
-          deadlineAt: formatPremiereTimeOrDash(deadlineAt),
-        }
-      : model.value
+  }
+
+  async function readSpeeches(isCurrent: () => boolean): Promise<void> {
+    const found = await fetchPremiereCeremonySubmission({ premiereId })
+    if (!isCurrent() || (!found.ok && isPassingFailure(found))) return
+    speeches = found
+    model.acceptCeremony(found)
+    told.value = model.value
+  }
+
+  async function readDetail(isCurrent: () => boolean): Promise<void> {
+    const found = await fetchPremierePublicDetail({ premiereId })
+    if (!isCurrent()) return
+    if (found.ok) detail.value = found.data
+    awaitStart()
   }
 
   /** Its author may wait here for the way in. */
   function awaitStart(): void {
     clearTimeout(startTimer)
-    if (!isShown || beginsAtMs === null) return
-    const leftMs = beginsAtMs - serverNowMs()
+    if (!isShown || detail.value?.state !== 'scheduled') return
+    const leftMs = Date.parse(detail.value.startsAt) - serverNowMs()
     startTimer = setTimeout(() => void load(), clampDelay(leftMs > 0 ? leftMs : HUB_REFRESH_INTERVAL_MS))
   }
 
@@ -101,7 +113,7 @@ export function useMyLaunchDetailPage() {
   return {
     isAllowed,
     summary,
-    coverUrl,
+    coverUrl: computed(() => detail.value?.coverUrl ?? null),
     message,
     isEntering: computed(() => enteringId.value !== ''),
     isLoading: computed(() => !summary.value.loaded && !message.value),
