@@ -118,3 +118,13 @@ it('sends what was written without a network once the app is opened again, and s
   await message(again.page, '地铁里没信号').waitFor()
   expect(await again.page.getByLabel('消息内容').inputValue()).toBe('到家再说')
 })
+
+it('opens a comment on one’s work with a tap on its last line, also above the button that answers it', async () => {
+  const { page } = await openApp({ as: 'linwan', path: '/pages/social/message-reactions' })
+  const row = page.locator('article', { has: page.getByRole('button', { name: /^回复/ }) }).first()
+  const answer = await row.getByRole('button', { name: /^回复/ }).boundingBox()
+  const words = await row.locator('.interaction__text').boundingBox()
+  if (!answer || !words) throw new Error('the row is not drawn')
+  await page.touchscreen.tap(answer.x + answer.width / 2, words.y + words.height - 2)
+  await expect.poll(() => page.url()).toContain('commentId=')
+})
