@@ -1,6 +1,10 @@
+import { SHARE_LINK_LABELS } from '@/features/share/share-link'
+import { parseAbsoluteUrl } from '@/lib/absolute-url'
 import { recentTimeLabel } from '@/lib/date-time'
+import { PUBLIC_PATHS } from '@/lib/routes/public-pages'
+import { publicShareOrigin } from '@/lib/share-url'
 import { isNovelReadyNotification, type ConversationSummary, type NotificationItem } from './inbox-records'
-import { invitationNameIn } from './invitation-links'
+import { ADDRESSES, invitationNameIn } from './invitation-links'
 import { NOTIFICATION_KIND_GLYPHS, NOTIFICATION_KIND_LABELS, type NotificationKind } from './notification-kinds'
 
 /** "09:05", "昨天 21:30" or "3月5日 08:00"; empty for a time that can't be read. */
@@ -11,13 +15,22 @@ export function formatHubTime(instant: string | null | undefined, now = Date.now
 
 const OPEN_IT = '打开会话查看消息'
 
+/** A link is told by what it leads to. Nothing is asked for it, and only its content knows whether a work is a video. */
+function textPreview(text: string): string {
+  const invitation = invitationNameIn(text)
+  if (invitation) return `[${invitation}]`
+  const [address = ''] = text.match(ADDRESSES) ?? []
+  const kind =
+    address.startsWith(publicShareOrigin) && PUBLIC_PATHS.get(parseAbsoluteUrl(address)?.path ?? '')?.card?.kind
+  if (!kind) return text
+  const label = kind === 'release' ? '视频' : SHARE_LINK_LABELS[kind]
+  return `[${label}] ${text.replace(address, ' ').trim()}`.trim()
+}
+
 /** What was said last. Stored lists don't know it. */
 export function conversationPreview({ latestMessage, unreadCount }: ConversationSummary): string {
   if (!latestMessage) return unreadCount > 0 ? `未读 ${unreadCount} 条消息` : OPEN_IT
-  if (latestMessage.kind === 'text') {
-    const invitation = invitationNameIn(latestMessage.text)
-    return invitation ? `[${invitation}]` : latestMessage.text || OPEN_IT
-  }
+  if (latestMessage.kind === 'text') return textPreview(latestMessage.text) || OPEN_IT
   return latestMessage.kind === 'image' ? '[图片消息]' : '[一起看邀请]'
 }
 

@@ -21,7 +21,7 @@ function readLink(address: string): Link | null {
 }
 
 /** Chinese words may follow an address without a blank. */
-const ADDRESSES = /https?:\/\/[!-~]+/g
+export const ADDRESSES = /https?:\/\/[!-~]+/g
 
 /** Nothing for a message with another link, or with several. */
 export function readInvitation(text: string): Invitation | null {
