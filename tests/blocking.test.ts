@@ -37,6 +37,16 @@ it('blocks a stranger from what they wrote, says so on their page, and lets them
   await tap('解除拉黑')
   await tap('解除')
   await page.getByRole('button', { name: '加关注' }).waitFor()
+
+  // Also from their page the way back leads past their talk.
+  await page.goBack()
+  await tap(/^初见/)
+  await tap('查看初见的主页')
+  await tap('更多操作')
+  await tap('拉黑用户')
+  await tap('拉黑')
+  await page.locator('[data-route="pages/social/chat-thread"]').waitFor({ state: 'detached' })
+  await expect.poll(() => page.url()).toContain('/pages/social/messages')
 })
 
 it('shows nothing more of an author whom somebody has blocked from the feed', async () => {
