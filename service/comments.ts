@@ -131,6 +131,16 @@ function keepComment(world: World, authorId: string, order: unknown): KeptCommen
   return comment
 }
 
+/** The work's author hears of it, and whom it answers. Nobody hears of it twice. */
+function tellOf(world: World, { commentId, releaseId, authorId, parentId, body, kind }: KeptComment): void {
+  const said = { commentId, body, kind }
+  notifyOfWork(world, 'comment', authorId, releaseId, said)
+  const answered = commentsOf(world, releaseId).find((other) => other.commentId === parentId)?.authorId
+  if (answered && answered !== world.authors.get(releaseId)) {
+    notifyOfWork(world, 'reply', authorId, releaseId, said, answered)
+  }
+}
+
 type OwnComment = Omit<MyCommentEntry, 'authorLabel'> & Pick<KeptComment, 'rating'>
 
 function describeOwn(world: World, comment: KeptComment): OwnComment {
@@ -162,8 +172,7 @@ export const commentRoutes: Routes = {
     const known = world.commentRequests.get(requestId)
     const comment = known ?? keepComment(world, account.userId, body)
     world.commentRequests.set(requestId, comment)
-    const { commentId, releaseId, body: words, kind } = comment
-    if (!known) notifyOfWork(world, 'comment', account.userId, releaseId, { commentId, body: words, kind })
+    if (!known) tellOf(world, comment)
     return success({ commentId: comment.commentId, state: comment.state, rating: comment.rating })
   }),
 

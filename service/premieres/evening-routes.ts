@@ -12,6 +12,7 @@ import {
   requireEvening,
   rowToShow,
   scopeOf,
+  ticketsOfGuests,
   writeEveningPlaylist,
   type Evening,
   type EveningItem,
@@ -24,10 +25,13 @@ const P = '/api/v1/premieres/:premiereId'
 
 const countOf = ({ events }: Evening, kind: string): number => events.filter((event) => event.kind === kind).length
 
+/** Who has supported the premiere sits among the family. */
 function countFor(evening: Evening) {
+  const checkedIn = ticketsOfGuests(evening).filter(({ state }) => state !== 'issued')
+  const family = checkedIn.filter(({ source }) => source === 'assist').length
   return {
-    checkInCount: 3,
-    checkedInSeats: { guest: 1, family: 0, audience: 2, other: 0 },
+    checkInCount: checkedIn.length,
+    checkedInSeats: { guest: 0, family, audience: checkedIn.length - family, other: 0 },
     flowerCount: countOf(evening, 'premiere.flower'),
     applauseCount: countOf(evening, 'premiere.applause'),
     movedCount: evening.moved.size,

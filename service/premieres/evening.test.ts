@@ -131,6 +131,17 @@ it('lets an audience make itself heard, before there is a film, too', async () =
   expect(evening.timesHeard('这个眼神！')).toBe(2)
 })
 
+it('tells its author who is in, and where they sit', async () => {
+  const evening = await openEvening({ kind: 'stage' })
+  for (const name of ['chenmo', 'heqingshan', 'xiaoman']) evening.ticketIdOf(name)
+  await evening.change({ turnAway: 'xiaoman' })
+  const snapshot = await evening.signIn('linwan').fetchData(`/api/v1/premieres/${evening.premiereId}/live-snapshot`)
+  expect(decodeLiveSnapshot(snapshot).creatorAggregate).toMatchObject({
+    checkInCount: 2,
+    checkedInSeats: { guest: 0, family: 1, audience: 1, other: 0 },
+  })
+})
+
 it('counts once for each person that a story has moved them', async () => {
   const evening = await openEvening({ kind: 'stage' })
   pass(20)

@@ -42,26 +42,28 @@ const TITLES = {
   like: ['收到点赞', '赞了你的作品'],
   favorite: ['收到收藏', '收藏了你的作品'],
   comment: ['收到评论', '评论了你的作品'],
+  reply: ['收到回复', '回复了你的评论'],
   flower: ['收到献花', '为你的作品献了花'],
 } as const
 
-/** Somebody did something with a work. */
+/** Somebody did something with a work. Its author hears of it, or who else is meant. */
 export function notifyOfWork(
   world: World,
   action: keyof typeof TITLES,
   actorId: string,
   releaseId: string,
   comment?: Interaction['comment'],
+  userId = world.authors.get(releaseId),
 ): void {
   const [title, deed] = TITLES[action]
   const name = world.accounts.get(actorId)?.name ?? '有人'
-  notify(world, world.authors.get(releaseId), {
+  notify(world, userId, {
     kind: 'interaction',
     deepLinkKind: 'release',
     resourceRef: releaseId,
     title,
     body: comment ? `${name}：${comment.body}` : `${name}${deed}`,
-    interaction: { action, actorId, releaseId, comment },
+    interaction: { action: action === 'reply' ? 'comment' : action, actorId, releaseId, comment },
   })
 }
 

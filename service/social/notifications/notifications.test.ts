@@ -33,6 +33,21 @@ it.each([
   expect(await newsSince()).toHaveLength(1)
 })
 
+it('tells somebody of a reply to their comment', async () => {
+  const { ask, signInAs } = openBackEnd()
+  const [own, other] = [await signInAs('chenmo'), await signInAs('xiaoman')]
+  const as = ({ accessToken }: typeof own) => ({ Authorization: `Bearer ${accessToken}` })
+  const say = async (who: typeof own, body: string, parent?: string) => {
+    const order = { release_id: 'drama-umbrella', kind: 'basic', body, parent_id: parent }
+    return ((await ask('POST', '/api/v1/comments', order, as(who))) as { commentId: string }).commentId
+  }
+  const readNews = async () =>
+    ((await ask('GET', '/api/v1/notifications/interactions', undefined, as(own))) as { items: object[] }).items[0]
+  const comment = await say(own, '伞下的那场戏')
+  const reply = await say(other, '我也看了三遍', comment)
+  expect(await readNews()).toMatchObject({ title: '收到回复', action: 'comment', comment: { commentId: reply } })
+})
+
 it('tells of a new follower who came before the first look, and no more once they are blocked', async () => {
   const { ask, signInAs } = openBackEnd()
   const [own, fan] = [await signInAs('linwan'), await signInAs('chujian')]
