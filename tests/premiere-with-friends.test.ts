@@ -96,7 +96,7 @@ it('lets an author invite a friend in a talk, and the friend tap, take a ticket 
   await author.page.getByRole('button', { name: '与陈默聊天' }).tap()
   await author.page.getByLabel('消息内容').fill(link)
   await tap(author.page, '发送消息')
-  await author.page.getByText('邀请已发送，等待对方处理').waitFor()
+  await author.page.getByText('邀请已发送', { exact: true }).waitFor()
 
   const talk = page.getByRole('button', { name: /^林晚.*首映邀请/ })
   expect(await talk.textContent()).not.toContain('http')
@@ -104,7 +104,12 @@ it('lets an author invite a friend in a talk, and the friend tap, take a ticket 
   await tap(page, '查看邀请')
   await tap(page, '接受邀请')
   await prove(friend, '13800010002', '验证并预约')
-  await tap(page, '查看入场票券')
+  await page.getByRole('heading', { name: '预约成功' }).first().waitFor()
+  // The card leads to the ticket from now on.
+  await page.goBack()
+  await page.getByRole('button', { name: '已预约' }).waitFor()
+  await page.goBack()
+  await tap(page, '查看邀请')
   await page.getByRole('button', { name: '跳过红毯，进入放映厅' }).tap()
   await page.getByRole('heading', { name: '首映礼放映厅' }).waitFor()
   await evening.change({ inSeconds: 3 })

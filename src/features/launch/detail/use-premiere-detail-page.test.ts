@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getConsumerSession } from '@/api/consumer-auth'
+import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { openHall } from '../../../../tests/support/premiere-hall'
 import { findSamplePerson } from '../../../../service/people'
 import { openSession } from '../../../../service/sessions'
-import { usePremiereEntry } from '../hub/enter-premiere'
+import { findTicketPage, usePremiereEntry } from '../hub/enter-premiere'
 import { usePremiereDetailPage } from './use-premiere-detail-page'
 
 let opened: string[]
@@ -115,6 +115,21 @@ it('leads into the hall from a page of the author’s, too, although the app was
   show()
   await pass()
   expect([opened, result.enteringId.value]).toEqual([['/pages/launch/conference-lobby'], ''])
+})
+
+it('finds the ticket of who has accepted an invitation before, and keeps nobody waiting for it', async () => {
+  const { evening, ticket, network } = await openHall({ inSeconds: 600 })
+  const { premiereId } = evening
+  const find = async () => {
+    const page = findTicketPage(premiereId)
+    await pass(2000)
+    return page
+  }
+  expect(await find()).toBe(`/pages/launch/conference-lobby?premiereId=${premiereId}&ticketId=${ticket.ticketId}`)
+  network.dropsCallOf = 'premiere-hub'
+  expect(await find()).toBeNull()
+  vi.spyOn(getConsumerApiClient(), 'request').mockReturnValue(new Promise(() => {}))
+  expect(await find()).toBeNull()
 })
 
 it('shows the premiere again when its viewer is signed out in the middle of a tap', async () => {

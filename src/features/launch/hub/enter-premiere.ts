@@ -1,10 +1,12 @@
 import { readonly, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { captureProfileViewer } from '@/features/social/relations/profile-values'
+import { pause } from '@/lib/pause'
 import { whileSame } from '@/lib/while-same'
 import { showToast } from '@/platform/messages'
 import { usePageWays } from '@/platform/page-host'
-import { openLaunchTarget } from '../launch-targets'
-import { claimPremiereEntry, NO_TICKET, NOT_PREPARED } from './ticket-claim'
+import { launchPageOf, openLaunchTarget } from '../launch-targets'
+import { claimPremiereEntry, findPremiereTicket, NO_TICKET, NOT_PREPARED } from './ticket-claim'
 
 /** Leads into the hall with one's own ticket, or says why it can't be. */
 export async function enterPremiere(premiereId: string, isHere: () => boolean): Promise<void> {
@@ -12,6 +14,22 @@ export async function enterPremiere(premiereId: string, isHere: () => boolean): 
   if (!isHere()) return
   if (entry.ok) await openLaunchTarget({ kind: 'conference-lobby', premiereId, ticketId: entry.data.ticketId })
   else showToast({ text: entry.kind === 'access' ? NO_TICKET : NOT_PREPARED })
+}
+
+/** Longer than that nobody waits for an invitation. */
+const LONGEST_SEARCH_MS = 2000
+
+/** Where one's own ticket for a premiere is shown; null for who has none. */
+export async function findTicketPage(premiereId: string): Promise<string | null> {
+  const isViewer = captureProfileViewer()
+  if (!isViewer) return null
+  const found = await Promise.race([findPremiereTicket(premiereId, isViewer), pause(LONGEST_SEARCH_MS)])
+  if (!found?.ok) return null
+  const { ticketId, premiereState } = found.data
+  const isOver = premiereState === 'ended' || premiereState === 'cancelled'
+  return launchPageOf(
+    isOver ? { kind: 'premiere-drama-detail', premiereId } : { kind: 'conference-lobby', premiereId, ticketId },
+  )
 }
 
 /** The way into the hall from a page of the author's. Who has gone to another page stays there; a hidden app still counts. */

@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { defineComponent, h } from 'vue'
 import { buildCastAcceptShareUrl } from '@/features/cast/share-invitation'
 import {
   buildSignedInviteUrl,
@@ -7,6 +8,8 @@ import {
   WATCH_INVITATION_PAGE,
 } from '@/features/launch/tickets/signed-invite'
 import { shareConnections } from '@/features/share/share-connections'
+import { pageNavigator } from '@/platform/page-host/host'
+import { providePage } from '@/platform/page-host/use-page'
 import { openAccountApp, type AccountApp } from '../../../../tests/support/account-app'
 import type { ThreadMessage } from '../inbox/inbox-records'
 import ThreadMessageRow from './ThreadMessageRow.vue'
@@ -23,7 +26,15 @@ function show(text: string, userId = 'friend') {
   const message = { messageId: 'm', senderId: 'author', createdAt: '', kind: 'text', text } as ThreadMessage
   const [row] = buildThreadRows([message], userId)
   if (!row) throw new Error('there is no row')
-  return mount(ThreadMessageRow, { props: { ...row, senderName: '林晚', isRedeeming: false } })
+  const props = { ...row, senderName: '林晚', isRedeeming: false }
+  const page = { id: 1, route: '', fullPath: '', options: {}, isTabRoot: false, component: {}, entryNumber: 0 }
+  vi.mocked(pageNavigator.stack).mockReturnValue([page])
+  return mount(
+    defineComponent(() => {
+      providePage(page)
+      return () => h(ThreadMessageRow, props)
+    }),
+  )
 }
 
 it.each([
