@@ -97,8 +97,8 @@ const isOver = (evening: Evening, nowMs: number): boolean =>
 /** Twice is the same as once. */
 export function checkIn(evening: Evening, ticket: Ticket, nowMs: number): void {
   if (ticket.state !== 'issued') return
-  if (nowMs < opensAtMs(evening)) throw new Refusal(409, 'check_in_not_open', '还没有到检票时间')
   if (isOver(evening, nowMs)) throw new Refusal(409, 'check_in_closed', '检票已经结束')
+  if (nowMs < opensAtMs(evening)) throw new Refusal(409, 'check_in_not_open', '还没有到检票时间')
   Object.assign(ticket, { state: 'checked_in', checkedInAtMs: nowMs, revision: ticket.revision + 1 })
 }
 

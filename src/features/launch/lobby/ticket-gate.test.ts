@@ -54,10 +54,14 @@ it.each(ROAD.flatMap((call) => [[call, 'dropsCallOf'] as const, [call, 'dropsAns
   },
 )
 
-it('keeps the ticket of a friend who comes too early, and says so', async () => {
-  const { gate, press } = await openGate({ inSeconds: 7200 })
+it.each([
+  ['comes too early', undefined, '还没有到检票时间'],
+  ['comes to what was called off', { threshold: 9, deadlineAtMs: 0, isCalledOff: true as const }, '检票已经结束'],
+])('keeps the ticket of a friend who %s, and says so', async (_name, gathering, message) => {
+  const { evening, gate, press } = await openGate({ inSeconds: 7200 })
+  evening.gathering = gathering
   await press(3)
-  expect([gate.ticket.value?.state, gate.message.value]).toEqual(['issued', '还没有到检票时间'])
+  expect([gate.ticket.value?.state, gate.message.value]).toEqual(['issued', message])
 })
 
 it('shows how a ticket stands when its next step is refused', async () => {
