@@ -1,6 +1,6 @@
 import { onScopeDispose, shallowReactive, watch } from 'vue'
 import { resolveCachedCoverSrc } from '@/platform/cover-file-cache'
-import type { CoverInputs } from '../cards/cover-inputs'
+import type { CoverInputs } from '@/features/create/works/cover-inputs'
 import type { MinePaintAssets } from '../cards/paint-assets'
 import { workKey, type Covered } from '../paint-keys'
 
