@@ -1,5 +1,7 @@
 import { showToast } from '@/platform/messages'
 import { goBack, pageStack, relaunchPage } from '@/platform/page-host'
+import type { PromoPreparationClient } from '../../creations/preparation-client/create-preparation-client'
+import { toPromoServiceError } from '../../creations/promo-service-error'
 import { toPromoWorkbenchError } from '../../workbench/workbench-error'
 import type { FlowBase } from './flow-base'
 import type { FlowProductionSteps } from './production-steps'
@@ -60,7 +62,14 @@ export function createFlowExit(parts: ExitParts) {
     if (flow.isPreparationPending && (await production.run((client) => client.recover())) !== 'done') return false
     const draft = flow.production?.draft
     if (!draft || (draft.item_ref === itemRef && draft.comment === comment)) return true
-    return (await production.run((client) => client.save(itemRef, comment), { restores: true })) === 'done'
+    const isTyped = comment !== (draft.item_ref === itemRef ? draft.comment : '')
+    // The production has gone on meanwhile. A place that was only looked at holds nobody up.
+    const passOver = (failure: unknown): null => {
+      if (isTyped || toPromoServiceError(failure).kind !== 'conflict') throw failure
+      return null
+    }
+    const save = (client: PromoPreparationClient) => client.save(itemRef, comment).catch(passOver)
+    return (await production.run(save, { restores: true })) !== 'failed'
   }
 
   const isSaveDisabled = (): boolean =>
