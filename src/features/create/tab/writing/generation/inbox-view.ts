@@ -36,11 +36,11 @@ export function createInboxView(scope: WritingScope, finishedNovelId?: (storyId:
     snapshot,
     tasks,
     stories,
-    /** The novel that a story has become, also when it stands further down than the inbox was read. */
+    /** The novel that a story has become, also when it stands further down than the inbox was read. An earlier try may have failed. */
     novelIdOf(storyId: string): string | undefined {
       const isOfStory = (one: { storyId?: string | null }): boolean => one.storyId === storyId
-      const listed = stories.value.find(isOfStory)?.assetId
-      return listed ?? (tasks.value.some(isOfStory) ? undefined : finishedNovelId?.(storyId) || undefined)
+      const isBeingWritten = snapshot.value?.activeTasks.some(isOfStory)
+      return stories.value.find(isOfStory)?.assetId ?? ((!isBeingWritten && finishedNovelId?.(storyId)) || undefined)
     },
     accountId: computed(() => state.value.accountId),
     isUnread: computed(() => state.value.unread),
