@@ -80,6 +80,8 @@ const projectSchema = v.looseObject({
   executionPath: textOrEmpty,
   assetFlow: textOrEmpty,
   updatedAt: textOrEmpty,
+  /** The finished story that this one is another version of. */
+  rewriteOf: lenient(v.looseObject({ storyId: textOrEmpty })),
   assets: v.fallback(v.optional(assetsSchema, NO_ASSETS), NO_ASSETS),
   readiness: v.fallback(
     v.looseObject({

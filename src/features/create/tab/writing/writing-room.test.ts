@@ -263,13 +263,17 @@ it('asks for a new contract after a writing has failed, and writes the story the
 })
 
 it('turns to the new version when somebody wants a finished story written once more', async () => {
-  const phone = await openConfirmedStory()
+  let phone = await openConfirmedStory()
   phone.act.confirmContract()
   await until(() => phone.view.notice?.state, 'done')
   const written = phone.story.focusedStoryId.value
   await phone.room.conversation.send('再写一版吧')
   await until(() => phone.view.contract, expect.objectContaining({ title: '重写故事契约', confirmLabel: CONFIRM }))
   expect(phone.story.focusedStoryId.value).not.toBe(written)
+  // The finished one stays in sight.
+  phone = await openPage()
+  await until(() => phone.view.contract?.title, '重写故事契约')
+  await until(() => phone.writing.outcome.outcome.value, expect.objectContaining({ storyId: written, state: 'done' }))
   phone.act.confirmContract()
   await vi.waitFor(async () => expect((await call(`${ROOT}/story-inbox`)).completionCursor).toBe('completed-2'))
 })
@@ -277,7 +281,7 @@ it('turns to the new version when somebody wants a finished story written once m
 it('brings back a contract that was put away when somebody asks for the story', async () => {
   let phone = await openConfirmedStory()
   phone.act.dismissContract()
-  expect(phone.view.contract).toBeNull()
+  expect(phone.view).toMatchObject({ contract: null, readinessHint: '想写的时候，告诉我“开始写”就好。' })
   phone = await openPage()
   await until(() => phone.writing.contract.offer.value?.status, 'awaiting_approval')
   phone.writing.contract.hear('先不写，再想想')

@@ -118,13 +118,18 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
 
   hearOfBegunStories(conversation, inbox.tasks)
 
-  /** The writing of this chat's story was begun in an earlier visit or elsewhere, and not by its offer. */
+  /**
+   * The writing of this chat's story was begun in an earlier visit or elsewhere, and not by its offer. As long as nobody has ordered
+   * a new version, the former one can be read here.
+   */
   function findBegunStory(): string | null {
-    const { storyId = '', sessionId } = story.project.value ?? {}
-    const isFree = !generation.followed.value && !conversation.creationTask.value
+    const { storyId = '', sessionId, rewriteOf } = story.project.value ?? {}
+    const followedId = generation.followed.value?.storyId
+    const isFree = followedId === undefined || followedId === rewriteOf?.storyId
+    if (!isFree || conversation.creationTask.value || !scope.isInTalk(sessionId)) return null
     const isListed = inbox.tasks.value.some((task) => task.storyId === storyId) || written.isGenerated(storyId)
-    const isBegun = story.isNativeStory(storyId) ? contract.isTaken.value : isListed
-    return isFree && isBegun && scope.isInTalk(sessionId) ? storyId : null
+    if (story.isNativeStory(storyId) ? contract.isTaken.value : isListed) return storyId
+    return rewriteOf && !isListed && written.isGenerated(rewriteOf.storyId) ? rewriteOf.storyId : null
   }
   watch(findBegunStory, (storyId) => {
     if (storyId) generation.follow({ storyId, chatId: scope.chatId(), title: titleOf(storyId) || UNTITLED })

@@ -1,6 +1,5 @@
 import { formatPointCount } from '@/features/wallet/payments/money-texts'
 import { buildContractCard, confirmedAssetRefs, type ContractCard } from '../../../chat/writing/contract-card'
-import { isContractDismissed } from '../../../chat/writing/owner-notes'
 import { readinessIssueText } from '../../../chat/writing/readiness'
 import {
   isAssetConfirmed,
@@ -28,7 +27,7 @@ export const UNVERIFIED = {
 } as const satisfies Partial<ContractCard>
 
 /** Names an offer that was put away. Another one for the same story is shown again. */
-export const contractDismissKey = ({ nativeHandoffId, offerId, assetSnapshotDigest }: WritingOffer): string =>
+const contractDismissKey = ({ nativeHandoffId, offerId, assetSnapshotDigest }: WritingOffer): string =>
   `native-writing:${nativeHandoffId}:${offerId}:${assetSnapshotDigest}`
 
 export function offerCostHint({ maximumPoints, billingVersion, billingMode }: WritingOffer): string {
@@ -53,10 +52,9 @@ export function offeredContractCard(
   const isShown = offer?.storyId === storyId && ['awaiting_approval', 'approved'].includes(offer.status)
   if (!isShown || !project || !isNativeDirectionProject(project) || !confirmedAssetRefs(project)) return null
   const isOwn = project.ownerUserId === ownerId && isInTalk(project.sessionId) && project.storyId === storyId
-  const fingerprint = contractDismissKey(offer)
-  if (!isOwn || project.version !== offer.projectVersion || isContractDismissed(ownerId, fingerprint)) return null
+  if (!isOwn || project.version !== offer.projectVersion) return null
   const card = buildContractCard(project, { costHint: offerCostHint(offer) })
-  return card && { ...card, fingerprint, ...wordingOf(project, standing) }
+  return card && { ...card, fingerprint: contractDismissKey(offer), ...wordingOf(project, standing) }
 }
 
 function wordingOf(project: CreationProject, standing: OfferStanding): Partial<ContractCard> {

@@ -1,11 +1,6 @@
 import { computed, shallowRef, watch } from 'vue'
 import { costHintOf, fetchModelQuote } from '../../../billing/model-quote'
-import { buildContractCard, projectFingerprint } from '../../../chat/writing/contract-card'
-import {
-  forgetContractDismissed,
-  isContractDismissed,
-  rememberContractDismissed,
-} from '../../../chat/writing/owner-notes'
+import { buildContractCard } from '../../../chat/writing/contract-card'
 import type { ContractContext } from '../../../chat/writing/proposal-preparer'
 import { readinessIssueText } from '../../../chat/writing/readiness'
 import { isReadinessAwaitingAssessment } from '../../../project/asset-reading'
@@ -34,18 +29,14 @@ export function createPlainContract(scope: WritingScope, parts: PlainParts) {
   const costHint = shallowRef('')
   /** Somebody was refused, and the material is being looked at again. */
   const isReassessing = shallowRef(false)
-  /** The phone's notes can't be watched; their changes can. */
-  const noteRevision = shallowRef(0)
   const checks = shallowRef({ storyId: '', count: 0 })
 
   const own = computed(() => (story.project.value?.storyId === scope.storyId() ? story.project.value : null))
-  const fingerprint = computed(() => projectFingerprint(own.value))
   const availability = computed(() => {
     const storyId = scope.storyId()
     const progress = { completedNovel: isGenerated(storyId), novelGenerating: isBeingWritten(storyId) }
     return creationContractAvailability(own.value, progress)
   })
-  const isDismissed = computed(() => noteRevision.value >= 0 && isContractDismissed(scope.ownerId(), fingerprint.value))
 
   const isAssessed = (): boolean =>
     availability.value.reason !== 'not_ready' || !isReadinessAwaitingAssessment(own.value)
@@ -68,7 +59,7 @@ export function createPlainContract(scope: WritingScope, parts: PlainParts) {
     costHint,
     isOffered: computed(() => availability.value.visible),
     card: computed(() => {
-      if (!availability.value.visible || isDismissed.value || isReassessing.value) return null
+      if (!availability.value.visible || isReassessing.value) return null
       const card = buildContractCard(own.value, { costHint: costHint.value, reserveCostHint: true })
       // A step that was answered ends only when the story has been read again. Until then no other one is taken.
       if (!card || !(story.hasOpenCommand.value || story.isBusy.value))
@@ -81,14 +72,6 @@ export function createPlainContract(scope: WritingScope, parts: PlainParts) {
         ? readinessIssueText(own.value, { assessmentStalled: isStalled.value })
         : null,
     ),
-    dismiss(): void {
-      rememberContractDismissed(scope.ownerId(), fingerprint.value)
-      noteRevision.value += 1
-    },
-    recall(): void {
-      forgetContractDismissed(scope.ownerId(), fingerprint.value)
-      noteRevision.value += 1
-    },
     async reassess(): Promise<void> {
       isReassessing.value = true
       await story.act('assess_readiness', 'outline').finally(() => (isReassessing.value = false))

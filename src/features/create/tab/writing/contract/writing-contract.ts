@@ -1,5 +1,9 @@
 import { computed, shallowRef } from 'vue'
-import { forgetContractDismissed, rememberContractDismissed } from '../../../chat/writing/owner-notes'
+import {
+  forgetContractDismissed,
+  isContractDismissed,
+  rememberContractDismissed,
+} from '../../../chat/writing/owner-notes'
 import { isWriteIntent } from '../../../chat/writing/write-intent'
 import type { GenerationState } from '../../../stories/generation/generation-notice-texts'
 import type { ConversationRoom } from '../../conversation/conversation-room'
@@ -10,7 +14,7 @@ import type { FollowWriting } from '../generation/followed-writing'
 import type { WritingScope } from '../writing-scope'
 import type { WritingStory } from '../writing-scope'
 import { createContractRequests } from './contract-requests'
-import { contractDismissKey, offeredContractCard, offeredReadinessHint, type OfferStanding } from './contract-view'
+import { offeredContractCard, offeredReadinessHint, type OfferStanding } from './contract-view'
 import { createOfferApproval } from './offer-approval'
 import type { WritingOffer } from './offer-calls'
 import { createPlainContract } from './plain-contract'
@@ -18,6 +22,7 @@ import { createRefusedYes } from './refused-yes'
 import { createWritingOffers } from './writing-offers'
 
 const NOT_OFFERED = '契约已有变化，请查看后再确认。'
+const PUT_AWAY = '想写的时候，告诉我“开始写”就好。'
 
 interface ContractParts {
   story: WritingStory
@@ -53,6 +58,7 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
     showApproval: () => void room.conversation.refreshLatest({ writingActionsOnly: true }).catch(() => undefined),
   })
   const plain = createPlainContract(scope, parts)
+  /** The phone's notes can't be watched; their changes can. */
   const noteRevision = shallowRef(0)
 
   const isNative = computed(() => story.isNativeStory(scope.storyId()))
@@ -71,19 +77,26 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
 
   const offeredCard = computed(() => {
     const place = { ownerId: scope.ownerId(), storyId: scope.storyId(), isInTalk: scope.isInTalk }
-    if (noteRevision.value < 0 || !standing.value || isTaken.value) return null
+    if (!standing.value || isTaken.value) return null
     return offeredContractCard(offer.value, story.project.value, place, standing.value)
   })
-  const card = computed(() => {
+  /** Also when its teller has put it away. */
+  const found = computed(() => {
     if (!isAllowed()) return null
     return isNative.value ? offeredCard.value : plain.card.value
   })
+  const isPutAway = computed(
+    () =>
+      noteRevision.value >= 0 && found.value !== null && isContractDismissed(scope.ownerId(), found.value.fingerprint),
+  )
+  const card = computed(() => (isPutAway.value ? null : found.value))
   const hint = computed(() => {
     if (!isAllowed() || card.value) return null
+    if (found.value) return found.value.confirmDisabled ? null : PUT_AWAY
     if (!isNative.value) return plain.hint.value
     return offeredReadinessHint(story.project.value, offers.notice.value, offer.value !== null)
   })
-  const isActive = computed(() => isAllowed() && (isNative.value ? offeredCard.value !== null : plain.isOffered.value))
+  const isActive = computed(() => isAllowed() && (isNative.value ? card.value !== null : plain.isOffered.value))
 
   async function sayYes(): Promise<void> {
     if (!card.value || card.value.confirmDisabled) return
@@ -110,8 +123,9 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
     },
   })
 
-  function changeNote(change: typeof rememberContractDismissed, noted: WritingOffer): void {
-    change(scope.ownerId(), contractDismissKey(noted))
+  function changeNote(change: typeof rememberContractDismissed): void {
+    if (!found.value || found.value.confirmDisabled) return
+    change(scope.ownerId(), found.value.fingerprint)
     noteRevision.value += 1
   }
 
@@ -140,14 +154,11 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
     dismiss(): void {
       if (!card.value || work.isBusy.value) return
       refusedYes.withdraw()
-      if (!isNative.value) plain.dismiss()
-      else if (offer.value && standing.value === 'offered') changeNote(rememberContractDismissed, offer.value)
+      changeNote(rememberContractDismissed)
     },
     /** Somebody who asks for the story gets back the card that was put away. */
     hear(text: string): void {
-      if (!isWriteIntent(text) || !isAllowed()) return
-      if (!isNative.value) plain.recall()
-      else if (offer.value && standing.value === 'offered') changeNote(forgetContractDismissed, offer.value)
+      if (isWriteIntent(text)) changeNote(forgetContractDismissed)
     },
     begin: plain.quote,
     rest: plain.rest,
