@@ -17,12 +17,11 @@ export function createTurnEnds(core: ConversationCore, { closeGap, showAnswered 
   return (end) => {
     if (state.isDisposed || told.has(end.messageId)) return
     told.add(end.messageId)
-    const { storyCreateQuota, materialAssessment, creationAnswerState } = end.result ?? {}
+    const { storyCreateQuota, materialAssessment } = end.result ?? {}
     if (end.chatId === core.chatId()) {
       closeGap()
       if (storyCreateQuota !== undefined) state.storyCreateQuota = storyCreateQuota
       if (materialAssessment) runDetached(() => options.onAssessment?.(materialAssessment))
-      if (creationAnswerState) runDetached(() => options.onCreationAnswer?.(creationAnswerState))
     } else if (core.isInTalk(end.chatId)) runDetached(showAnswered)
     const isCurrent = core.capture('owner', 'chat')
     runDetached(() => options.onTurnEnd?.({ ...end, isCurrent }))

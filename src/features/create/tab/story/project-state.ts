@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue'
+import { isWorthRetrying } from '@/api/api-client-error'
 import { readUntil } from '@/lib/read-until'
 import type { CreationChatApi, CreationState } from '../../chat/api/creation-chat-api'
 import type { CreationNotice } from '../../chat/api/creation-notices'
@@ -47,7 +48,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
   /** What became of the last command. */
   const error = shallowRef<string | null>(null)
   /** Nobody has asked for most reads, so a failed one is only told where the story is looked at. */
-  const readFailure = shallowRef<string | null>(null)
+  const readFailure = shallowRef<{ text: string; canPass: boolean } | null>(null)
   /** Nobody knows how another story stands after its direction, not even that there is nothing of it yet. */
   const readStoryId = shallowRef<string | null>(null)
   let latestRead = 0
@@ -125,22 +126,24 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
       if (!isOfOther(storyId) && (wasBegun || project.value)) readStoryId.value = storyId
       return true
     } catch (failure) {
-      if (counts() && !isOfOther(storyId)) readFailure.value = readFailureText(failure)
+      if (counts() && !isOfOther(storyId))
+        readFailure.value = { text: readFailureText(failure), canPass: isWorthRetrying(failure) }
       return overtaken()
     }
   }
 
   usePolling({
     pauseMs: POLL_PAUSE_MS,
-    isNeeded: () => talk.isActive() && isGenerationBusy(project.value),
-    read: () => refresh(project.value?.storyId),
+    // After a lost read an older text would stand there, and the yes to it be refused.
+    isNeeded: () => talk.isActive() && (isGenerationBusy(project.value) || readFailure.value?.canPass === true),
+    read: () => refresh(project.value?.storyId, { keepsError: readFailure.value !== null }),
   })
 
   return {
     project: computed(() => project.value),
     notices: computed(() => notices.value),
     error: computed(() => error.value),
-    readFailure: computed(() => readFailure.value),
+    readFailure: computed(() => readFailure.value?.text ?? null),
     readStoryId: computed(() => readStoryId.value),
     refresh,
     show,

@@ -19,12 +19,7 @@ interface ReadingParts {
 type Listeners = Required<
   Pick<
     ConversationListeners,
-    | 'onAssessment'
-    | 'onCreationAnswer'
-    | 'onCreationMessageIdentity'
-    | 'onLoopAnswerIdentity'
-    | 'onRecoverySettled'
-    | 'onTurnEnd'
+    'onAssessment' | 'onCreationMessageIdentity' | 'onLoopAnswerIdentity' | 'onRecoverySettled' | 'onTurnEnd'
   >
 >
 
@@ -83,9 +78,6 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
         void state.refresh()
       } else if (!isBeingRead()) void readProgress()
     },
-    onCreationAnswer({ status }) {
-      if (status === 'confirmed' || status === 'invalidated') void state.refresh()
-    },
     onRecoverySettled({ creationStoryId, isCurrent }) {
       if (creationStoryId) void state.refresh(creationStoryId, { keepsError: true, isCurrent })
     },
@@ -94,12 +86,11 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
       const { value: project } = state.project
       const isOwn = project?.ownerUserId === talk.ownerId() && talk.isInTalk(project.sessionId)
       if (isOwn && isNativeDirectionProject(project)) return void readNative(project, isCurrent)
-      // A receipt says what the turn has changed, and that is read already.
-      if (!result) {
-        void direction.readNews()
-        void state.refresh()
-        // The server gives the direction of the talk that somebody is in, which is this one again.
-      } else if (focus.toldStoryId.value && !project && !direction.loop.value) void direction.read()
+      // A remark changes the text of an asset, and the reply's receipt says nothing of it.
+      void state.refresh()
+      if (!result) void direction.readNews()
+      // The server gives the direction of the talk that somebody is in, which is this one again.
+      else if (focus.toldStoryId.value && !project && !direction.loop.value) void direction.read()
     },
     onCreationMessageIdentity: hearDiscussion,
     onLoopAnswerIdentity: (answer) => void loopAnswers.bring(answer),

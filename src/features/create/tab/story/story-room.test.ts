@@ -607,6 +607,21 @@ it('tells of a story that could not be read only where it is looked at', async (
   expect(story.view.assets.error).toBeNull()
 })
 
+it('reads a story by itself that could not be read after a remark', async () => {
+  const phone = await openDraft()
+  const { story, room } = phone
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const chatId = room.conversation.currentChatId.value ?? ''
+  await tell(chatId, ['门口还有一只橘猫。'])
+  isStoryLost = true
+  room.conversation.tellTurnEnd({ messageId: 'remark', medium: 'text', chatId, outcome: 'answered', result: {} })
+  await until(() => story.readFailure.value !== null)
+  isStoryLost = false
+  await vi.advanceTimersByTimeAsync(5000)
+  await until(() => JSON.stringify(story.project.value?.assets.background).includes('橘猫'))
+  expect(story.readFailure.value).toBeNull()
+})
+
 it('tells after a reload that something could not be made, and lets it be made again', async () => {
   let phone = await openToldStory()
   phone.story.operations.loop.confirm()

@@ -1,34 +1,17 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { effectScope, type EffectScope } from 'vue'
 import { createChance, seedsOr, type Chance } from '../../../../../tests/support/chance'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { readReplyStreams } from '../../../../../tests/support/reply-streams'
+import { createTellingPage, type TellingPage } from '../../../../../tests/support/telling-page'
 import { saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
-import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
-import { createButtonWords } from '../turns/button-words'
-import { createTextTurns, type TextTurns } from '../turns/text-turns'
-import { createVisit, type Visit } from '../visit/visit'
-import { tellWriting } from '../writing/tell-writing'
-import { createWritingRoom, type WritingRoom } from '../writing/writing-room'
-import { createStoryRoom, type StoryRoom } from './story-room'
-import { tellStory } from './tell-story'
 
 const ROOT = '/api/v1/creation'
 const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨，她都撑着一把红伞来接我。', '那把伞总是往我这边歪。']
 const WORDS = ['那年冬天，我爸把船卖了。', '她总说，等雨停了再走。', '后来谁也没有再提。', '留下那把红伞。']
 
-interface Phone {
-  visit: Visit
-  room: ConversationRoom
-  story: StoryRoom
-  turns: TextTurns
-  writing: WritingRoom
-}
-
 let teller: CreationPhone
 let stopReading: () => void
-let page: EffectScope | undefined
-let phone: Phone
+let phone: TellingPage
 let log: string[]
 /** The next reads that get lost, and how many. */
 let lost = /never/
@@ -43,7 +26,7 @@ beforeEach(async () => {
   commands = []
 })
 afterEach(() => {
-  closePage()
+  phone.close()
   stopReading()
   teller.close()
 })
@@ -74,76 +57,19 @@ function noteCommands(carry: typeof fetch): typeof fetch {
   }
 }
 
-/** What is left open would go on sending, and the next page would be blamed for it. */
-function closePage(): void {
-  if (page) phone.visit.activity.unload()
-  page?.stop()
-  page = undefined
-}
-
 async function openPage(): Promise<void> {
-  closePage()
-  page = effectScope()
-  phone = page.run((): Phone => {
-    const visit = createVisit()
-    const room: ConversationRoom = createConversationRoom(visit, {
-      listeners: { ...tellStory(() => story), ...tellWriting(() => writing) },
-      async onRestored(isLive) {
-        await writing.resume()
-        if (isLive()) await story.restore(isLive)
-      },
-    })
-    const turns: TextTurns = createTextTurns(visit, room, {
-      prepare: async (turn) => story.subjects.subjectOf(turn),
-      onEnd: (turn, isSent) => story.subjects.noteEnd(turn, isSent),
-    })
-    const { composer } = turns
-    const story: StoryRoom = createStoryRoom(visit, room, {
-      input: {
-        draft: () => composer.draft.value,
-        clearDraft: () => composer.replaceDraft(''),
-        sendDraft: () => turns.send(composer.draft.value),
-      },
-      beginTalk: () => undefined,
-    })
-    const writing: WritingRoom = createWritingRoom(visit, room, {
-      story,
-      isSendingHeld: () => turns.sendLocked.value,
-      openChat: switchChat,
-      words: createButtonWords(visit, room, turns),
-    })
-    visit.userId.value = 'chujian'
-    return { visit, room, turns, story, writing }
-  })!
-  await arrive()
-}
-
-async function arrive(): Promise<void> {
-  phone.visit.activity.show()
-  phone.writing.begin()
-  await phone.room.restore().catch(() => undefined)
+  phone?.close()
+  phone = createTellingPage('chujian')
+  await phone.arrive()
 }
 
 /** Somebody is sent here by another page, which shows all their stories. */
 async function comeFor(storyId: string, reason: Reason): Promise<void> {
   saveStoryInboxConversation({ storyId, reason, taskId: 'any', assetId: `novel-${storyId}` })
-  const { visit, room, story, writing } = phone
-  visit.activity.hide()
-  for (const part of [room, story, writing]) part.rest()
-  await arrive()
+  await phone.comeBack()
 }
 type Reason = Parameters<typeof saveStoryInboxConversation>[0]['reason']
 const REASONS: readonly Reason[] = ['generation-progress', 'generation-failed', 'first-info-saved']
-
-async function switchChat(chatId?: string): Promise<void> {
-  const { visit, room, story, turns, writing } = phone
-  if (chatId && chatId === room.conversation.publicChatId.value) return
-  turns.forgetSends()
-  visit.leaveChat()
-  story.forget()
-  writing.leaveChat()
-  await room.switchChat(chatId)
-}
 
 const pause = (ms: number): Promise<void> => new Promise((resolve) => void setTimeout(resolve, ms))
 
@@ -204,8 +130,8 @@ async function takeStep(chance: Chance): Promise<void> {
   let done: unknown = ''
   if (step === 'say') done = await phone.turns.send(text, undefined)
   if (step === 'other') await teller.say((done = chatId), text)
-  if (step === 'switch') await switchChat((done = chatId))
-  if (step === 'begin' && chats.length < 4) await switchChat()
+  if (step === 'switch') await phone.switchChat((done = chatId))
+  if (step === 'begin' && chats.length < 4) await phone.switchChat()
   if (step === 'reload') await openPage()
   if (step === 'look') await phone.room.conversation.refreshLatest()
   if (step === 'tap') done = await tapOffer()
@@ -258,7 +184,7 @@ it.each(seedsOr([1, 2, 3, 4]))(
     for (const [chatId, storyId] of stories) {
       if (!storyId) continue
       await teller.say(chatId, '嗯，就是这样。')
-      await switchChat(chatId)
+      await phone.switchChat(chatId)
       await openPage()
       const found = (): unknown => phone.story.loop.value ?? phone.story.project.value
       await vi.waitFor(() => expect(found(), log.join('\n')).not.toBeNull(), { timeout: 5000 })
@@ -267,13 +193,13 @@ it.each(seedsOr([1, 2, 3, 4]))(
     // Who comes for a story that has assets, and waits for a yes, is led to where it was told.
     for (const [chatId, storyId] of stories) {
       if (!storyId || !(await teller.call(`${ROOT}/stories/${storyId}/creation`)).project) continue
-      await switchChat()
+      await phone.switchChat()
       await comeFor(storyId, 'generation-failed')
       const { currentChatId } = phone.room.conversation
       await vi.waitFor(() => expect(currentChatId.value, log.join('\n')).toBe(chatId), { timeout: 5000 })
       await checkOffers()
     }
-    await switchChat()
+    await phone.switchChat()
     expect([phone.story.view.loop, phone.story.view.stageAdvance, phone.story.focusedStoryId.value]).toEqual([
       null,
       null,
