@@ -8,7 +8,8 @@ const TOLD = '我想讲讲我外婆，她在灯笼巷修伞。'
 it.each(SERVERS)(
   'leads an interview through the curator to a story, with reloads and a server $server',
   async ({ realLife }) => {
-    const { page, say, rows, countOnServer } = await openNewTalk({ road: 'interview' }, 'android', realLife)
+    const app = await openNewTalk({ road: 'interview' }, 'android', realLife)
+    const { page, service, say, rows, countOnServer } = app
     await say(TOLD)
     await expect.poll(() => rows(1)).toEqual([expect.stringMatching(/^记者：.{9}/)])
     await say('结束采访')
@@ -29,6 +30,11 @@ it.each(SERVERS)(
     await page.getByText('Miroo（AI小说构架师）').waitFor({ timeout: 15_000 })
     const architect = expect.stringMatching(/^记者：好，《.+》交给我/)
     await expect.poll(() => rows(2)).toEqual(['我：开始吧', architect])
+    // It stands there before the server has answered.
+    await service.fail({ path: '/api/v1/creation/chats/*', method: 'GET', does: 'hang' })
+    await page.reload()
+    await expect.poll(() => rows(2)).toEqual(['我：开始吧', architect])
+    await service.clearFaults()
     await page.reload()
     await expect.poll(() => rows(2)).toEqual(['我：开始吧', architect])
     await page.getByText('Miroo（AI小说构架师）').waitFor()

@@ -370,6 +370,12 @@ export function useCreateTab() {
       else if (testScenarioState.blocked) arrival.startSession()
       else void (visit.isSignedIn.value ? readChat() : arrival.ensureSignedIn())
     },
+    /** Somebody taps on what the phone has kept of a story. */
+    async readEnding(): Promise<void> {
+      showToast({ text: '正在读取最新状态，请稍候' })
+      await readChat()
+      if (room.error.value) showToast({ text: room.error.value })
+    },
     openHistory(): void {
       if (!visit.isSignedIn.value) void navigateRequiringSession(ownRoute())
       else if (!room.isSwitching.value) chats.open()

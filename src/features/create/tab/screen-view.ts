@@ -104,6 +104,7 @@ export function screenOperations(tab: CreateTab): ChatOperations {
   const { conversation } = room
   return {
     retry: tab.retry,
+    readEnding: () => void tab.readEnding(),
     historyChats: tab.openHistory,
     openStories: tab.openMyStories,
     close: tab.leaveToHome,

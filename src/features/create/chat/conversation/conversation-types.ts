@@ -2,7 +2,6 @@ import type { ComputedRef, Ref } from 'vue'
 import type { PointsShortfall } from '../../billing/points-shortfall'
 import type { ChatRecord, HistoryItem, ChatMessagePage, ReadAloudRef, StoryCard, TurnResult } from '../api/chat-records'
 import type { CreationChatApi, DeliveryRead } from '../api/creation-chat-api'
-import type { CreationAnswerState } from '../creation-answer-decode'
 import type { DeliveryReceipt } from '../creation-delivery-decode'
 import type { ChatCreationTask } from '../history/creation-task'
 import type { InterviewExport } from '../history/interview-export'
@@ -67,7 +66,6 @@ export interface CreateChatConversationOptions {
   onCreationTask?: (task: ChatCreationTask, context: CreationTaskContext) => void
   /** Null when a chat is left. */
   onAssessment?: (assessment: unknown) => void
-  onCreationAnswer?: (answer: CreationAnswerState) => void
   onRecoverySettled?: (turn: RecoveredTurn) => void
   onTurnEnd?: (end: TurnEnd) => void
   onLoopAnswerIdentity?: (answer: IdentifiedLoopAnswer) => void
@@ -266,8 +264,8 @@ export interface ConversationOperations {
   restore(options?: RestoreOptions): Promise<RestoreOutcome>
   resumeChat(chatId: string): Promise<RestoreOutcome>
   createIndependentChat(): Promise<RestoreOutcome>
-  /** Shows rows of an earlier visit, and what this phone has of the chat besides, until the first restore. */
-  seed(rows: readonly ChatDisplayMessage[], ownerId: string, publicChatId: string): void
+  /** Shows rows of an earlier visit, and what this phone has of the chat besides, until the first restore. False after that. */
+  seed(rows: readonly ChatDisplayMessage[], ownerId: string, publicChatId: string): boolean
   /** Nobody may see any more whose chats these were. What was never sent stays on the phone for its owner. */
   leaveOwner(): void
   dispose(): void

@@ -127,14 +127,15 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
       delivery.fetchMessages({ chatId, userMessageEventId, limit: TURN_LIMIT, signal }),
     readOlder: (chatId: string, beforeSeq: number): Promise<ChatMessagePage> =>
       delivery.fetchMessages({ chatId, direction: 'backward', beforeSeq, limit: PAGE_SIZE }),
-    /** The chat of an earlier visit as the phone knows it, until the server has answered. */
-    seed(rows: Rows, ownerId: string, publicChatId: string): void {
-      if (state.isRestoredOnce || state.isDisposed || state.history.length > 0) return
+    /** The chat of an earlier visit as the phone knows it, until the server has answered. False when that is done. */
+    seed(rows: Rows, ownerId: string, publicChatId: string): boolean {
+      if (state.isRestoredOnce || state.isDisposed || state.history.length > 0) return false
       const last = readChatPointer(ownerId)
       const pointer = last && [last.chatId, last.rootChatId].includes(publicChatId) ? last : null
       const { chatId, rootChatId, earlier } = pointer ?? { chatId: publicChatId }
       state.awaited = { ownerId, chatId, rootChatId, earlier, turns: target.messagesOf(ownerId, pointer ?? { chatId }) }
       state.history = rows.filter(({ kind }) => kind !== 'welcome').map(seededRow)
+      return true
     },
     restoreCards(
       cards: readonly StoryCard[] | undefined,

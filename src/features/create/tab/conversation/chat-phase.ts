@@ -2,15 +2,16 @@ import type { ChatDisplayMessage } from '../../chat/messages/display-message'
 
 export type ChatPhase = 'loading' | 'ready' | 'empty' | 'error'
 
-interface ChatStanding {
+/**
+ * How far the open talk is known. It has just been begun, so there is nothing to read; or the phone's copy stands there; or it was
+ * read, and stays so while it is read again.
+ */
+export type TalkStanding = 'unknown' | 'new' | 'kept' | 'read'
+
+interface ShownTalk {
   rows: readonly ChatDisplayMessage[]
-  /** The restore has ended, well or not. */
-  isSettled: boolean
-  /** The phone had a copy of it. */
-  isKept: boolean
+  standing: TalkStanding
   error: string | null
-  /** It has just been begun, so there is nothing to read. */
-  isNew: boolean
   /** Somebody has written during this visit. */
   hasLocalInput: boolean
 }
@@ -19,11 +20,10 @@ interface ChatStanding {
  * What the chat shows. A copy is there at once. Without one, the words wait for the story that they end with, and are never
  * covered by an error.
  */
-export function chatPhaseOf({ rows, isSettled, isKept, error, isNew, hasLocalInput }: ChatStanding): ChatPhase {
-  const hasWords = rows.some(({ kind }) => kind !== 'welcome')
-  const isOpen = isNew || hasLocalInput
-  const isOver = isSettled || error !== null || isOpen
-  if ((hasWords && isKept) || (rows.length > 0 && isOver)) return 'ready'
-  if (!isOver) return 'loading'
-  return error !== null && !isOpen ? 'error' : 'empty'
+export function chatPhaseOf({ rows, standing, error, hasLocalInput }: ShownTalk): ChatPhase {
+  const isOpen = standing === 'new' || standing === 'read' || hasLocalInput
+  const hasCopy = standing === 'kept' && rows.some(({ kind }) => kind !== 'welcome')
+  if (hasCopy || (rows.length > 0 && (isOpen || error !== null))) return 'ready'
+  if (isOpen) return 'empty'
+  return error === null ? 'loading' : 'error'
 }

@@ -10,7 +10,7 @@ import { createChatRestoreController, type RestoreSession } from '../../chat/sup
 import { useCreateChatConversation } from '../../chat/use-create-chat-conversation'
 import { pageChatApi, scenarioOwnerOf, testScenarioState } from '../../test-scenarios/test-scenario-state'
 import type { Visit } from '../visit/visit'
-import { chatPhaseOf } from './chat-phase'
+import { chatPhaseOf, type TalkStanding } from './chat-phase'
 import { createChatPerson } from './chat-person'
 import { createConversationSnapshotCache, type SnapshotScope } from './conversation-snapshots'
 import { useDisplayedRows, type EarlyHistory, type RowSource } from './displayed-rows'
@@ -24,7 +24,6 @@ export type ConversationListeners = Pick<
   | 'isSpeaking'
   | 'mapHistoryItem'
   | 'onAssessment'
-  | 'onCreationAnswer'
   | 'onCreationMessageIdentity'
   | 'onCreationTask'
   | 'onLoopAnswerIdentity'
@@ -47,17 +46,12 @@ export type ConversationRoom = ReturnType<typeof createConversationRoom>
 
 /** Which chat the page shows, how far it is read, and what of it the phone keeps for the next visit. */
 export function createConversationRoom(visit: Visit, options: ConversationRoomOptions = {}) {
-  /** The restore of the open chat has ended, well or not. */
-  const isSettled = shallowRef(false)
-  const isReady = shallowRef(false)
+  const standing = shallowRef<TalkStanding>('unknown')
   const isSwitching = shallowRef(false)
-  const isNew = shallowRef(false)
   const error = shallowRef<string | null>(null)
   /** How the story of the open chat stood at the last visit; null once that is read anew. */
   const keptEnding = shallowRef<unknown>(null)
-  /** The phone had a copy of the open chat. */
-  const isKept = shallowRef(false)
-  let isEndingRead = false
+  const isReady = computed(() => standing.value === 'read')
   const windowScope = createChatWindowScope()
   const snapshots = createConversationSnapshotCache()
   const { person, resolveOwner } = createChatPerson(visit)
@@ -70,7 +64,8 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     requests,
     windowScope,
     historySessionScope: visit.sessionKey,
-    presentRecentBeforePrefix: () => !isReady.value,
+    // A copy holds more of the talk than its newest page does.
+    presentRecentBeforePrefix: () => standing.value === 'unknown' || standing.value === 'new',
     principalKeyResolver: resolveOwner,
     onUnavailable: () => void (error.value = UNREADABLE),
   })
@@ -88,10 +83,8 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
   const phase = computed(() =>
     chatPhaseOf({
       rows: rows.value,
-      isSettled: isSettled.value,
-      isKept: isKept.value,
+      standing: standing.value,
       error: error.value,
-      isNew: isNew.value,
       hasLocalInput: conversation.hasLocalInput.value,
     }),
   )
@@ -109,18 +102,19 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     return key && ownerId ? { key, ownerId, cacheHistory: !testScenarioState.active } : undefined
   }
 
+  /** The chat of the window is about to be read. What is known of it stays meanwhile. */
   function beginAnew(): void {
-    isSettled.value = false
-    isEndingRead = false
     error.value = null
-    isNew.value = shownTarget()?.kind === 'new'
+    const isNew = shownTarget()?.kind === 'new'
+    const isOther = standing.value === 'read' && !conversation.isInTalk(expectedChat().chatId)
+    if (isNew) standing.value = 'new'
+    else if (isOther || standing.value === 'new') standing.value = 'unknown'
   }
 
   function fail(text = UNREADABLE): void {
-    isSettled.value = true
     error.value = text
     // A new chat needs no reading, so a failed read doesn't matter. All other errors are shown.
-    isNew.value &&= text === UNREADABLE
+    if (standing.value === 'new' && text !== UNREADABLE) standing.value = 'unknown'
   }
 
   async function present(isLive: () => boolean): Promise<void> {
@@ -128,8 +122,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     if (isLive()) await options.onRestored?.(isLive)
     if (!isLive()) return
     error.value = null
-    isSettled.value = true
-    isReady.value = true
+    standing.value = 'read'
     keepSnapshot()
   }
 
@@ -139,14 +132,15 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     const hasWords = isReady.value || conversation.hasLocalInput.value
     if (!hasWords) return
     const reserved = new Set(rows.value.filter((row) => row.materialCountReserved).map(({ id }) => id))
-    const shown = conversation.messages.value.map((row) =>
-      reserved.has(row.id) ? { ...row, materialCountReserved: true } : row,
-    )
+    // The talk may just have gone on in another chat, which holds hardly a word yet.
+    const talk = [...conversation.historyPrefixMessages.value, ...conversation.messages.value]
+    const shown = talk.map((row) => (reserved.has(row.id) ? { ...row, materialCountReserved: true } : row))
     void snapshots.write(scope, shown, options.readEnding?.())
   }
 
-  function forgetCopy(): void {
-    isKept.value = false
+  function leaveTalk(): void {
+    restoring.reset()
+    standing.value = 'unknown'
     keptEnding.value = null
   }
 
@@ -168,18 +162,15 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     const isStillMeant = expectedChat().chatId === scope.chatId && restoring.revision === revision
     const openChat = conversation.publicChatId.value
     if (!isSameVisit() || !isStillMeant || (openChat && openChat !== scope.chatId)) return
-    conversation.seed(items, scope.ownerId, scope.chatId)
-    if (isReady.value || items.length === 0) return
-    isKept.value = true
-    if (!isEndingRead) keptEnding.value = ending ?? null
+    if (!conversation.seed(items, scope.ownerId, scope.chatId) || items.length === 0) return
+    standing.value = 'kept'
+    keptEnding.value = ending ?? null
   }
 
   /** Leaves the chat for another one, or for a new one when none is named. */
   async function switchChat(chatId?: string): Promise<void> {
     isSwitching.value = true
-    restoring.reset()
-    isReady.value = false
-    forgetCopy()
+    leaveTalk()
     const { revision } = restoring
     const isLive = (): boolean => restoring.revision === revision && visit.activity.active
     try {
@@ -203,7 +194,8 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     rows,
     phase,
     error,
-    isSettled,
+    /** The chat has been read, or couldn't be. */
+    isSettled: computed(() => isReady.value || error.value !== null),
     isReady,
     isSwitching,
     isRestoring: restoring.pending,
@@ -216,10 +208,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     keepSnapshot,
     keptEnding,
     /** The story has been read, so its copy has nothing more to say. */
-    dropEnding(): void {
-      isEndingRead = true
-      keptEnding.value = null
-    },
+    dropEnding: (): void => void (keptEnding.value = null),
     switchChat,
     beginAnew,
     fail,
@@ -228,9 +217,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     /** Nobody who comes next may see anything of this. */
     forget(): void {
       conversation.leaveOwner()
-      restoring.reset()
-      isReady.value = false
-      forgetCopy()
+      leaveTalk()
       beginAnew()
     },
     dispose(): void {

@@ -128,6 +128,8 @@ export interface InputGuardView {
 /** What somebody does in the chat. The page gives one record of operations, since some are deep in the list. */
 export interface ChatOperations {
   retry(): void
+  /** Reads the story whose end is still shown from the phone's copy. */
+  readEnding?(): void
   historyChats(): void
   openStories(): void
   close(): void
