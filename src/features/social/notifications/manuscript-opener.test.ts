@@ -69,7 +69,7 @@ it('counts a story as read when the reader has shown it, not before', async () =
   await settle()
   expect([opened.length, opened[0], writes()]).toEqual([
     1,
-    expect.stringMatching(/novel-read-content\?novelId=novel-1&notificationManuscriptRead=./),
+    expect.stringMatching(/novel-read-content\?novelId=novel-1&storyPreview=1&notificationManuscriptRead=./),
     0,
   ])
   showManuscript()
@@ -77,7 +77,8 @@ it('counts a story as read when the reader has shown it, not before', async () =
   expect([writes(), knownReads.readNotification(story).readAt]).toEqual([1, READ_AT])
   opener.pageShown()
   opener.open(target(false), 'n')
-  expect([opened[1], pendingManuscriptReads.size]).toEqual(['/pages/consume/novel-read-content?novelId=novel-1', 0])
+  const reader = '/pages/consume/novel-read-content?novelId=novel-1&storyPreview=1'
+  expect([opened[1], pendingManuscriptReads.size]).toEqual([reader, 0])
 })
 
 it.each<[string, Partial<typeof server>, string | undefined]>([

@@ -92,6 +92,8 @@ export function createManuscriptNotificationOpener() {
       }
       const navigation = openAllowListedNotificationRoute(routePath, {
         ...params,
+        // Its teller may adopt it there.
+        storyPreview: '1',
         [MANUSCRIPT_READ_QUERY_KEY]: own.readId,
       })
       void navigation?.then((outcome) => {

@@ -74,7 +74,7 @@ it('opens a finished story at once, and a premiere never', async () => {
   const { result } = await openDetail(id)
   await result.open()
   expect([phone.opened, result.trouble.value]).toEqual([
-    [expect.stringMatching(/novel-read-content\?novelId=novel-sample-new&notificationManuscriptRead=./)],
+    [expect.stringMatching(/novel-read-content\?novelId=novel-sample-new&storyPreview=1&notificationManuscriptRead=./)],
     '通知跳转目标未获前端白名单批准',
   ])
 })

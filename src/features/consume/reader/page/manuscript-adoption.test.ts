@@ -38,6 +38,14 @@ it('lets the teller of a story adopt the version that they read, once', async ()
   expect(adoption.candidate.value).toBeUndefined()
 })
 
+it('finds the newest version of a story that a notification has named', async () => {
+  const { assetId, storyId, draftSequence } = find('unconfirmed')
+  const adoption = createManuscriptAdoption()
+  adoption.expect({ kind: 'manuscript', novelId: assetId }, { storyPreview: '1' })
+  await adoption.show()
+  expect(adoption.candidate.value).toEqual({ assetId, storyId, draftSequence })
+})
+
 it.each<[string, () => ReturnType<typeof open>]>([
   ['was adopted already', () => open(find('confirmed'))],
   ['is no longer the newest', () => open(find('unconfirmed'), { draftSequence: '0' })],

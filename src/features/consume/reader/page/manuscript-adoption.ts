@@ -3,6 +3,7 @@ import { captureSessionCurrency } from '@/features/account/session-currency'
 import { fetchCode } from '@/platform/late-code'
 import { showToast } from '@/platform/messages'
 import { redirectPage } from '@/platform/page-host'
+import type { OfferedVersion } from '../adoption/adoption-candidate'
 import { useStoryAdoption, type AdoptionTarget } from '../adoption/use-story-adoption'
 import type { ReaderSource } from '../reader-source'
 
@@ -12,7 +13,7 @@ const loadService = () => import('../adoption/adoption-candidate')
 /** Lets the teller of a story adopt the version that they are reading. */
 export function createManuscriptAdoption() {
   const candidate = shallowRef<AdoptionTarget>()
-  let offered: AdoptionTarget | undefined
+  let offered: OfferedVersion | undefined
   let visits = 0
 
   function captureVisit(): () => boolean {
@@ -46,19 +47,20 @@ export function createManuscriptAdoption() {
     expect(source: ReaderSource, { storyPreview, storyId = '', draftSequence = '' }: Record<string, string>): void {
       const isWanted = storyPreview === '1' && source.kind === 'manuscript'
       const isNamed = storyId.trim() !== '' && /^\d{1,15}$/.test(draftSequence)
+      const version = isNamed ? { storyId, draftSequence: Number(draftSequence) } : {}
       offered =
-        isWanted && isNamed ? { assetId: source.novelId, storyId, draftSequence: Number(draftSequence) } : undefined
+        isWanted && (isNamed || !(storyId || draftSequence)) ? { assetId: source.novelId, ...version } : undefined
     },
     async show(): Promise<void> {
       leave()
       const target = offered
       if (!target) return
       const isCurrent = captureVisit()
-      const isOffered = await loadService().then(
-        (service) => service.isAdoptable(target),
-        () => false,
+      const found = await loadService().then(
+        (service) => service.findAdoptable(target),
+        () => undefined,
       )
-      if (isOffered && isCurrent()) candidate.value = target
+      if (isCurrent()) candidate.value = found
     },
     ask(): void {
       if (candidate.value) adoption.request(candidate.value)

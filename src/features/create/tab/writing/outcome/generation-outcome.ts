@@ -1,5 +1,4 @@
 import { computed, shallowRef } from 'vue'
-import { novelReadRoute } from '@/features/consume/detail/work-routes'
 import { openPage } from '@/platform/page-host'
 import { showToast } from '@/platform/messages'
 import { createStoryInboxApi } from '../../../stories/inbox/story-inbox-api'
@@ -51,8 +50,7 @@ export function createGenerationOutcome(
     if (story.value) return void openPage(storyReaderRoute(story.value))
     if (!now.assetId && !now.creationTaskId) return openMyStories()
     const assetId = now.assetId ?? (await findAsset(now))
-    const route = assetId && novelReadRoute({ kind: 'novel', assetId })
-    if (route) void openPage(route)
+    if (assetId) void openPage(storyReaderRoute({ assetId }))
   }
 
   return {
