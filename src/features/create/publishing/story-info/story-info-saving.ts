@@ -114,13 +114,15 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
       if (!isSameStory()) return
       state.reviewState = 'reviewing'
       if (isSameVisit()) showToast({ text: '已提交审核，通过后自动发布' })
-      void store.refresh()
     } catch (error) {
       if (!isSameStory()) return
       await reading.sync()
       if (!isSameStory() || state.reviewState === 'reviewing') return
       const message = error instanceof Error && !isOutcomeUnknown(error) ? error.message : ''
       core.notify(chineseTextOr(message, '提交暂未确认，请稍后再试'))
+    } finally {
+      // It may have arrived, also when its answer was lost.
+      void store.refresh()
     }
   }
 

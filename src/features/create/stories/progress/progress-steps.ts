@@ -17,13 +17,17 @@ export interface WorkProgressStep {
   action: { label: string; intent: ProgressIntent; disabled?: boolean }
 }
 
-const UNPUBLISHED = { open: '完成资料并提交审核后上线', reviewing: '审核中，通过后自动上线' } as const
+const UNPUBLISHED = '完成资料并提交审核后上线'
+const REVIEWS: ReadonlyMap<string, string> = new Map([
+  ['reviewing', '审核中，通过后自动上线'],
+  ['rejected', '审核未通过，修改资料后可重新提交'],
+])
 
 /** The way from a text to its premiere. */
 export function workProgressSteps(
   progress: NovelProgress,
   film: StoryFilm | null = null,
-  isInReview = false,
+  reviewState = '',
 ): WorkProgressStep[] {
   const { chapters, wordCountLabel, published, promoReady, readCountLabel } = progress
   const afterPromo = promoReady ? 'plain' : 'locked'
@@ -40,7 +44,7 @@ export function workProgressSteps(
       state: published ? 'done' : 'current',
       caption: published
         ? ['App 可阅读', ...readers, '可许愿成剧'].join(' · ')
-        : UNPUBLISHED[isInReview ? 'reviewing' : 'open'],
+        : (REVIEWS.get(reviewState) ?? UNPUBLISHED),
       action: { label: '资料', intent: 'edit-novel' },
     },
     {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { messages } from '@/platform/messages/message-state'
+import { workProgressSteps } from './progress-steps'
 import { useManuscriptPage } from './use-manuscript-page'
 import { useWorkProgressPage } from './use-work-progress-page'
 
@@ -66,9 +67,10 @@ it.each<[what: string, confirmation: object, works: object[], opened: string[], 
   answers[CONFIRMATION] = () => ({ data: { assetId: 'n1', ...confirmation } })
   answers['/api/v1/novels'] = () => ({ data: { items: works } })
   const { result: page } = await openProgress()
+  const before = requests(CONFIRMATION)
   await Promise.all([page.openProduction(), page.openProduction()])
   await vi.waitFor(() => expect([app.opened, messages.state.toast?.text]).toEqual([opened, toast]))
-  expect([requests(CONFIRMATION), page.resolving.value]).toEqual([1, null])
+  expect([requests(CONFIRMATION) - before, page.resolving.value]).toEqual([1, null])
 })
 
 it('opens nothing for whoever has left the page meanwhile', async () => {
@@ -83,6 +85,21 @@ it('opens nothing for whoever has left the page meanwhile', async () => {
   expect(app.opened[0]).toMatch(
     /^navigate \/pages\/trailer\/promo-creation\?workId=n1&novelVersionId=v1&source=create&newCreationKey=[\w-]{36}$/,
   )
+})
+
+it('tells how the review of a story stands whenever somebody comes back', async () => {
+  let reviewState = 'rejected'
+  answers[CONFIRMATION] = () => ({ data: { assetId: 'n1', state: 'confirmed', metadataRevision: 1, reviewState } })
+  const { result, hide, show } = await openProgress()
+  const readCaption = () => {
+    const { value: view } = result.view
+    return view.kind === 'ready' && workProgressSteps(view.progress, null, result.reviewState.value)[1]?.caption
+  }
+  await vi.waitFor(() => expect(readCaption()).toBe('审核未通过，修改资料后可重新提交'))
+  hide()
+  reviewState = 'reviewing'
+  show()
+  await vi.waitFor(() => expect(readCaption()).toBe('审核中，通过后自动上线'))
 })
 
 it('reads the progress again only while there is none', async () => {

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, shallowRef } from 'vue'
+import { computed, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
 import { promoCreationRouteWithKey } from '@/features/consume/detail/work-routes'
 import { openWorkPicker } from '@/features/launch/open-work-picker'
@@ -9,8 +9,7 @@ import { showToast } from '@/platform/messages'
 import { goBackOr, onShow, openPage, redirectPage } from '@/platform/page-host'
 import { novelEditorRoute } from '../../publishing/novel-editor/novel-editor-routes'
 import { productionPurchaseUrl } from '../../works/production-source'
-import { isStory } from '../inbox/inbox-items'
-import { getStoryInboxStore } from '../inbox/story-inbox-store'
+import { createStoryInboxApi } from '../inbox/story-inbox-api'
 import { fetchNovelProgress } from '../novel/novel-client'
 import type { NovelProgress } from '../novel/novel-records'
 import { useProductionVersion } from './production-version'
@@ -30,12 +29,7 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
   const version = useProductionVersion(visit.capture)
   const filmOf = useStoryFilms(isAdmitted)
   const film = computed(() => filmOf(shownNovelId(), null))
-  const inbox = shallowRef(getStoryInboxStore().getState())
-  onScopeDispose(getStoryInboxStore().subscribe((next) => void (inbox.value = next)))
-  const isInReview = computed(() => {
-    const stories = inbox.value.snapshot?.items.filter(isStory) ?? []
-    return stories.some(({ assetId, reviewState }) => assetId === shownNovelId() && reviewState === 'reviewing')
-  })
+  const reviewState = shallowRef('')
   const resolving = shallowRef<'open-trailer' | 'open-production' | null>(null)
 
   async function load(): Promise<void> {
@@ -51,9 +45,20 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
     const { novelId, title } = result.data
     const isThere = Boolean(novelId.trim() && title.trim())
     view.value = isThere ? { kind: 'ready', progress: result.data } : { kind: 'empty', message: '暂无作品进度' }
+    if (isThere) void readReview()
   }
 
-  onShow(() => void (isAdmitted() && view.value.kind === 'loading' && load()))
+  /** Its teller comes from where it was submitted, perhaps without having heard whether that has arrived. */
+  async function readReview(): Promise<void> {
+    const isCurrent = visit.capture()
+    const review = await createStoryInboxApi().getConfirmation(shownNovelId())
+    if (review.ok && isCurrent()) reviewState.value = review.data.reviewState ?? ''
+  }
+
+  onShow(() => {
+    if (isAdmitted() && view.value.kind === 'loading') void load()
+    else if (view.value.kind === 'ready') void readReview()
+  })
 
   const shownNovelId = (): string => (view.value.kind === 'ready' ? view.value.progress.novelId : '')
 
@@ -75,7 +80,7 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
     view,
     resolving,
     film,
-    isInReview,
+    reviewState,
     load,
     begin(query: Readonly<Record<string, string>>): void {
       source.novelId = query.novelId?.trim() ?? ''
