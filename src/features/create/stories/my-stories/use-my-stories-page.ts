@@ -13,6 +13,7 @@ import { goOnInChat } from './card-ways'
 import { useFollowedProgress } from './followed-progress'
 import { useGrowingList } from './growing-list'
 import { createTaskResume } from './task-resume'
+import { useNewVersions } from './use-new-versions'
 import { useStoryCovers } from './use-story-covers'
 
 const UNREADABLE = '故事暂时无法读取'
@@ -30,6 +31,7 @@ export function useMyStoriesPage() {
     () => items.value.filter(isStory),
     () => phase.value === 'loading',
   )
+  const newVersions = useNewVersions(() => items.value.filter(isStory))
   const progress = useFollowedProgress(() => items.value.filter(isGeneration))
   const isSignedIn = shallowRef(false)
   const tab = shallowRef<MyStoriesTab>('stories')
@@ -146,6 +148,7 @@ export function useMyStoriesPage() {
     items,
     covers,
     coverOf,
+    newVersions,
     more: list.more,
     loadMore: list.loadMore,
     progress,
