@@ -18,6 +18,7 @@ export function usePremiereReportPage() {
     report: computed(() => sample?.report ?? state.value.data?.report ?? null),
     dramaTitle: computed(() => (sample ? (sample.poster.dramaTitle ?? '') : (state.value.data?.dramaTitle ?? ''))),
     premiereDate: sample?.poster.premiereDate ?? '',
+    retry: () => void event.load(),
     openPoster: () => void openPage(POSTER_PAGE, postEventQuery(event), 'slide-in-right'),
     back: () => void goUp(POSTER_PAGE, postEventQuery(event)),
   }

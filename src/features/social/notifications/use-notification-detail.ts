@@ -21,7 +21,7 @@ export function useNotificationDetail(notificationId: string) {
     if (notificationId) void feed.refresh()
   }
 
-  const missing = computed(() => {
+  const reason = computed(() => {
     if (!notificationId) return '缺少通知信息，请从消息列表重新进入'
     const { status, loaded, refreshing } = snapshot.value
     if (item.value) return ''
@@ -29,7 +29,7 @@ export function useNotificationDetail(notificationId: string) {
   })
 
   const shown = computed(() => {
-    if (!item.value) return { ...NOTHING_YET, description: missing.value || NOTHING_YET.description }
+    if (!item.value) return { ...NOTHING_YET, description: reason.value || NOTHING_YET.description }
     const { title, detail } = notificationText(item.value)
     const badge = NOTIFICATION_KIND_LABELS[item.value.kind]
     const leadsOn = item.value.deepLinkKind !== 'none'
@@ -62,9 +62,12 @@ export function useNotificationDetail(notificationId: string) {
   return {
     shown,
     trouble: feed.trouble,
-    loading: computed(() => !item.value && !missing.value),
-    /** The notifications couldn't be read, so nobody knows whether it is among them. */
-    canRetry: computed(() => !item.value && snapshot.value.status !== ''),
+    loading: computed(() => !item.value && !reason.value),
+    /** "error": the notifications couldn't be read, so nobody knows whether it is among them. */
+    missing: computed(() => {
+      if (item.value || !reason.value) return undefined
+      return snapshot.value.status === '' ? ('empty' as const) : ('error' as const)
+    }),
     retry: load,
     open: () => feed.open(notificationId),
   }
