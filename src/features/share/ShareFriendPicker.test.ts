@@ -31,7 +31,7 @@ it('keeps choice and search as they are while sends await their confirmation', (
   const friends = [{ userId: 'a', name: '林晚' }]
   const props = { ...nothing, ready: true, friends, selected: ['a'], sent: ['a'], pending: true, hasMore: true }
   const picker = mount(ShareFriendPicker, { props })
-  const frozen = ['input', '[role=checkbox]', '.picker__more'].map((part) => picker.get(part).attributes('disabled'))
+  const frozen = ['input', '[role=checkbox]', '.list-end'].map((part) => picker.get(part).attributes('disabled'))
   expect(frozen).toEqual(['', '', ''])
   expect(picker.get('[role=checkbox]').text()).toContain('已发送')
   expect(picker.text()).toContain('重试未确认项')
