@@ -63,15 +63,15 @@ export function describeWorkVersionStatus(version: WorkVersion): WorkVersionStat
   }
   const badge = published ? '已发布' : reviewState === 'unsubmitted' ? '未发布' : ''
   const status = confirmed ? '版本已确认' : canProduce ? '可制作视频' : '暂不可制作'
-  return { badge, status, subtitle: subtitleOf(version, badge) }
+  return { badge, status, subtitle: subtitleOf(version) }
 }
 
 /** What there is to say beside the badge; empty when that has said it. */
 export const statusBesideBadge = ({ badge, status }: Pick<WorkVersionStatus, 'badge' | 'status'>): string =>
   badge && status.endsWith(badge) ? '' : status
 
-function subtitleOf({ confirmed, chapterCount, canProduce = true }: WorkVersion, badge: string): string {
-  if (badge === '未发布') return '完善故事信息后提交审核并发布'
+function subtitleOf({ confirmed, published, reviewState, chapterCount, canProduce = true }: WorkVersion): string {
+  if (!published && reviewState === 'unsubmitted') return '完善故事信息后提交审核并发布'
   if (chapterCount <= 0) return '暂无章节'
   return `全${chapterCount}章${confirmed && canProduce ? ' · 可一键生成短片' : ''}`
 }

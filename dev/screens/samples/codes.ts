@@ -23,7 +23,7 @@ export default {
     states: {
       ready: {},
       running: { scanning: true, statusMessage: '正在打开相机扫码' },
-      failed: { statusMessage: '相机权限被拒绝，请在设置中开启后重试' },
+      failed: { statusMessage: '相机权限被拒绝，请在设置中开启后重试', needsSettings: true },
     },
   }),
   ScanUserResultScreen: sampleOf(() => import('@/features/social/qr/ScanUserResultScreen.vue'), {

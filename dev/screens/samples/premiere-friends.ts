@@ -61,7 +61,7 @@ export default {
     route: 'pages/launch/launch-watch-reserve-h5',
     states: {
       full: { link: { ...letter, dramaTitle: LONG_TITLE, inviterName: '沈小满' }, phase: 'expired' },
-      invalid: { link: letter, phase: 'invalid', statusMessage: '邀请链接无效' },
+      invalid: { link: letter, phase: 'invalid' },
       begun: { link: letter, phase: 'begun', statusMessage: '首映礼已经开始，不能再预约了' },
       arriving: { link: { ...letter, dramaTitle: '雨停之前别回头', slotText: '2026-12-24 20:00' }, phase: 'ready' },
       owner: { link: { ...letter, dramaTitle: '雨停之前别回头' }, phase: 'submitting', navigationMode: 'owner' },

@@ -134,7 +134,7 @@ export default {
       states: {
         speaking: { ...ceremony, progress: 34 },
         closed: { dramaTitle, playing: false },
-        'without voice': { ...ceremony, playing: false, audioStatus: '语音暂不可用，正在展示作者的话' },
+        'without voice': { ...ceremony, playing: false, silent: true, audioStatus: '语音暂不可用，正在展示作者的话' },
       },
     },
   ),

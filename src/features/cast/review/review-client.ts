@@ -20,6 +20,8 @@ export interface CastReviewState {
   /** A decision is on its way. */
   busy: boolean
   message: string
+  /** It was to be declined without one. */
+  isReasonMissing: boolean
   /** Nothing may be decided now. */
   blocked: boolean
   preview: CastMaterialPreview | null
@@ -33,6 +35,7 @@ export const INITIAL_CAST_REVIEW: CastReviewState = {
   loading: false,
   busy: false,
   message: '',
+  isReasonMissing: false,
   blocked: true,
   ...NO_PREVIEW,
 }
@@ -150,9 +153,9 @@ export function createCastReviewClient(options: ReviewOptions) {
     const { item, busy, blocked, previewStatus, preview } = state
     const isReady = item && isCastReviewable(item) && !busy && !blocked && previewStatus === 'ready'
     if (!isReady || !isCurrent(preview?.token)) return
-    if (action !== 'accept' && !reason.trim()) return change({ message: REASON_MISSING })
+    if (action !== 'accept' && !reason.trim()) return change({ message: REASON_MISSING, isReasonMissing: true })
     dropPreview()
-    change({ busy: true, blocked: true, message: '' })
+    change({ busy: true, blocked: true, message: '', isReasonMissing: false })
     await server.sendDecision(item, action, reason.trim())
     if (isDisposed) return
     if (scope() !== ownScope) return change({ busy: false, item: null, blocked: true, message: '' })

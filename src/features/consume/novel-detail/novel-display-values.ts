@@ -12,7 +12,7 @@ export interface NovelInteraction {
 export interface NovelMetric {
   label: string
   icon: string
-  value: string
+  value: string | null
   /** As a screen reader says it. */
   spoken: string
 }
@@ -41,6 +41,6 @@ function describe(
   count?: number | null,
 ): NovelMetric {
   const icon = `novel-metric-${key}`
-  if (count == null) return { label, icon, value: '—', spoken: `${label}次数暂不可用` }
+  if (count == null) return { label, icon, value: null, spoken: `${label}次数暂不可用` }
   return { label, icon, value: shortCount(count), spoken: `${label}${count}${unit}` }
 }

@@ -38,7 +38,8 @@ export function mergePromoProductions(
     if (isPromoDeliverySettled(row, asset)) return []
     hidden.add(finalAssetId)
     if (progress?.stage !== 'delivered') return [row]
-    return [{ ...row, statusLabel: asset?.vodState === 'failed' ? '成片暂不可播放' : '正在准备播放' }]
+    const isFilmLost = asset?.vodState === 'failed'
+    return [{ ...row, isFilmLost, statusLabel: isFilmLost ? '成片暂不可播放' : '正在准备播放' }]
   })
   return {
     ...state,

@@ -46,6 +46,8 @@ export interface PromoProductionRow {
   canContinue: boolean
   /** How far it is must be asked for. */
   needsProgress?: boolean
+  /** It was made, and can't be played. */
+  isFilmLost?: boolean
   progress?: PromoProgress
   finalAssetId?: string
   sequence?: number

@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { computed, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { listMyCastInvitations } from '@/features/cast/invitations'
@@ -40,9 +40,9 @@ const UNREAD: PrivacyCounts = { portrait: READING, interviews: READING, cast: RE
 
 export function usePrivacySettings() {
   const page = usePage()
-  const counts = shallowRef(UNREAD)
+  const counts = shallowRef<Partial<PrivacyCounts>>({})
   const visit = usePageVisit(() => {
-    counts.value = UNREAD
+    counts.value = {}
   })
   record.forgetOthers()
 
@@ -56,10 +56,8 @@ export function usePrivacySettings() {
     ])
     if (!isCurrent()) return
     // One that can't be counted keeps its last count.
-    const told = (name: keyof PrivacyCounts, text: string | false): string => {
-      if (text) return text
-      return counts.value[name] === READING ? '暂不可读取，进入后重试' : counts.value[name]
-    }
+    const told = (name: keyof PrivacyCounts, text: string | false): string =>
+      text || (counts.value[name] ?? '暂不可读取，进入后重试')
     const confirmed = roles.ok ? roles.data.items.filter(hasConfirmedCastAuthorization).length : 0
     counts.value = {
       portrait: told('portrait', portraits.ok && `${portraits.data.length} 项 · 作品下授权设置`),
@@ -79,7 +77,7 @@ export function usePrivacySettings() {
 
   return {
     preferences: record.state,
-    counts,
+    counts: computed((): PrivacyCounts => ({ ...UNREAD, ...counts.value })),
     retry: () => refresh(true),
     save: (patch: PrivacyPatch): Promise<void> => record.save('choice', (known) => saveChoice(known, patch)),
   }

@@ -5,9 +5,11 @@ import { pageNavigator } from '@/platform/page-host/host'
 import { presentAsModal, setFallbackPresenter } from '@/platform/permission-notice'
 import type { PermissionAnswer, ShellModules } from '@/platform/shell'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
+import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { buildProfileQrPayload } from './qr-payload'
 import { createQrScanEntry } from './scan-entry'
 import { takeScannedUser } from './scanned-user'
+import { useScanPage } from './use-scan-page'
 
 const CODE = 'k'.repeat(43)
 const card = buildProfileQrPayload({ code: CODE }).value
@@ -74,6 +76,7 @@ beforeEach(() => {
   messages.setDrawn(true)
 })
 afterEach(() => {
+  closePageSetups()
   messages.setDrawn(false)
   app.close()
 })
@@ -124,4 +127,13 @@ it('hands nobody on when another person signs in meanwhile', async () => {
   })
   expect(await scan(phone)).toEqual([])
   expect(takeScannedUser()).toBeNull()
+})
+
+it('still leads to the settings when somebody comes back without having allowed the camera', async () => {
+  open({ camera: 'denied' })
+  const permissions = window.tavloShell?.modules.permissions
+  if (permissions) permissions.openSettings = async () => undefined
+  const { message, needsSettings, openSettings } = openPageSetup(useScanPage).result
+  await openSettings()
+  expect([message.value, needsSettings.value]).toEqual(['相机权限仍未开启', true])
 })

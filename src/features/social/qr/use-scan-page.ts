@@ -41,6 +41,7 @@ export function useScanPage() {
   return {
     host: host.host,
     message: computed(() => state.value.message),
+    needsSettings: computed(() => state.value.phase === 'needs-settings'),
     isScanning: computed(() => ['requesting-permission', 'scanning', 'submitting'].includes(state.value.phase)),
     scan,
     async openSettings(): Promise<void> {

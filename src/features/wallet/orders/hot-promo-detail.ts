@@ -3,7 +3,7 @@ import { decodeOrNull, lenientOrNull, trimmedOrNull } from '@/lib/decode'
 import { viewPaymentRecord, type PaymentRecordView } from '../payments/payment-record'
 import { isAmount, isCount } from '../production/production-terms'
 import { hotPromoNotice, exposureTierLabel } from './hot-promo-texts'
-import { promotionOrderSchema, toHotPromoOrderItem, type HotPromoOrderItem } from './order-item'
+import { promotionAmount, promotionOrderSchema, toHotPromoOrderItem, type HotPromoOrderItem } from './order-item'
 
 const detailSchema = v.object({
   ...promotionOrderSchema.entries,
@@ -21,6 +21,8 @@ export interface HotPromoOrderDetail extends HotPromoOrderItem {
   paymentRejected: boolean
   notice: string | null
   promotion: {
+    /** What it costs. */
+    amount: string | null
     workTitle: string | null
     tierLabel: string | null
     /** How many more people shall see the work. */
@@ -45,6 +47,7 @@ export function toHotPromoDetail(record: unknown): HotPromoOrderDetail | null {
     paymentRejected: order.payment !== undefined && order.payment !== null && !payment,
     notice: hotPromoNotice(item.lifecycle),
     promotion: {
+      amount: promotionAmount(order.packageSnapshot),
       workTitle,
       exposure,
       paymentKind,

@@ -26,7 +26,7 @@ function refundedAmount({ payment, lifecycle }: HotPromoOrderDetail): string | n
 /** What the page of a promotion tells of it. */
 export function describeHotPromoOrder(order: HotPromoOrderDetail) {
   const { payment, promotion, lifecycle } = order
-  const amount = order.amountLabel === '—' ? '-' : order.amountLabel
+  const amount = promotion.amount ?? '-'
   const exposure = promotion.exposure === null ? '-' : formatPointCount(promotion.exposure)
   const tier = promotion.tierLabel ?? '-'
   const isInPoints = promotion.paymentKind === 'points'

@@ -101,9 +101,10 @@ export function toProductionOrderItem(record: unknown): ProductionOrderItem | nu
   }
 }
 
-function promotionAmount({ priceCnyMinor, pointsCost }: Readonly<Record<string, unknown>>): string {
+/** Null: nobody says what it costs. */
+export function promotionAmount({ priceCnyMinor, pointsCost }: Readonly<Record<string, unknown>>): string | null {
   if (Number.isSafeInteger(priceCnyMinor) && Number(priceCnyMinor) > 0) return formatYuan(priceCnyMinor)
-  return Number.isSafeInteger(pointsCost) ? `${formatPointCount(pointsCost)} 积分` : '—'
+  return Number.isSafeInteger(pointsCost) ? `${formatPointCount(pointsCost)} 积分` : null
 }
 
 export function toHotPromoOrderItem(record: unknown): HotPromoOrderItem | null {
@@ -116,7 +117,7 @@ export function toHotPromoOrderItem(record: unknown): HotPromoOrderItem | null {
     orderNo: validOrderNo(order.orderNo),
     title: '上热门助推',
     lifecycle: normalizeHotPromoLifecycle(record),
-    amountLabel: promotionAmount(order.packageSnapshot),
+    amountLabel: promotionAmount(order.packageSnapshot) ?? '—',
     createdAt: formatOrderTime(order.createdAt),
   }
 }

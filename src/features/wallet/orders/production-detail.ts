@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { decodeOrNull, lenientOrNull, trimmedOrNull } from '@/lib/decode'
-import { formatYuanShort } from '../payments/money-texts'
+import { formatPaymentTime, formatYuanShort } from '../payments/money-texts'
 import type { FactRow } from '../payments/order-details'
 import { viewPaymentRecord, type PaymentRecordView } from '../payments/payment-record'
 import {
@@ -120,16 +120,16 @@ function rowsOf(item: ProductionOrderItem, payment: PaymentRecordView | null, re
   ]
 }
 
-function progressOf({ createdAt, status }: ProductionOrderItem): OrderProgressStep[] {
+function progressOf(status: string, at: string | null): OrderProgressStep[] {
   const created = {
     key: 'created',
     title: '提交订单',
-    at: createdAt,
+    at,
     description: '承制订单已提交',
     current: false,
   } as const
   const now = { key: 'current', title: status, at: null, description: '当前订单状态', current: true } as const
-  return createdAt === '时间未知' ? [now] : [created, now]
+  return at === null ? [now] : [created, now]
 }
 
 function consultantOf({ consultant }: Wire): ProductionOrderDetail['production']['consultant'] {
@@ -175,7 +175,7 @@ export function toProductionDetail(record: unknown): ProductionOrderDetail | nul
       canCancelPending: phase === 'unpaid',
       consultantAssigned: consultant ? true : consultantAssigned,
       awaitingConsultant: consultantAssigned === false && phase === 'paid' && (fullyCovered || isPaid),
-      progress: progressOf(told),
+      progress: progressOf(told.status, formatPaymentTime(order.createdAt)),
     },
   }
 }

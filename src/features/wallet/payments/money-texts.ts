@@ -14,8 +14,9 @@ export const formatSignedYuan = (fen: number): string =>
 /** "¥10", "¥10.5", "¥10.05" */
 export const formatYuanShort = (fen: unknown): string => formatYuan(fen).replace(/\.00$|(\.\d)0$/, '$1')
 
-export const formatPointCount = (count: unknown): string =>
-  Number.isSafeInteger(count) ? `${Number(count) < 0 ? '-' : ''}${withGroups(Math.abs(Number(count)))}` : '—'
+export const formatPointCountOrNull = (count: unknown): string | null =>
+  Number.isSafeInteger(count) ? `${Number(count) < 0 ? '-' : ''}${withGroups(Math.abs(Number(count)))}` : null
+export const formatPointCount = (count: unknown): string => formatPointCountOrNull(count) ?? '—'
 
 /** "2026/3/7 09:05:00" on this phone's clock; null for anything but a moment with its zone. */
 export const formatPaymentTime = (instant: unknown): string | null =>

@@ -33,6 +33,8 @@ export type PromotionEnd =
   | { kind: 'paid-earlier'; ended: EndedPurchase }
   /** Nothing was begun. Another work or package can be chosen. */
   | { kind: 'refused' | 'price-changed'; orderId: string; message: string }
+  /** Only the order itself tells what became of it. Another work or package can be chosen. */
+  | { kind: 'unclear'; orderId: string; message: string }
   /** An order may be there, or may be paid. The same wish goes on with it. */
   | { kind: 'unknown'; orderId: string; message: string }
 
@@ -42,9 +44,11 @@ interface PayableOrder {
   orderId: string
 }
 
-export const UNCLEAR = '支付结果暂未确认，请查询订单状态。'
-
-const unclear = (orderId: string): PromotionEnd => ({ kind: 'refused', orderId, message: UNCLEAR })
+export const unclearEnd = (orderId: string): PromotionEnd => ({
+  kind: 'unclear',
+  orderId,
+  message: '支付结果暂未确认，请查询订单状态。',
+})
 
 let attempts = 0
 const newOrder = (): PayableOrder => ({
@@ -65,7 +69,7 @@ async function findOrder(offer: string, pack: PromotionPackage): Promise<Payable
   if (!orderId) return isSame ? { key, orderId } : newOrder()
   const { standing, amountMinor = pack.amountMinor } = await readPromotionStanding(orderId)
   // Another window may have gone on from it meanwhile.
-  if (standing === 'unknown' || readPromotionNote()?.[2] !== orderId) return unclear(orderId)
+  if (standing === 'unknown' || readPromotionNote()?.[2] !== orderId) return unclearEnd(orderId)
   if (standing === 'paid') return { kind: 'paid-earlier', ended: describePaid(orderId) }
   return standing === 'open' && isSame && amountMinor === pack.amountMinor ? { key, orderId } : newOrder()
 }
@@ -83,7 +87,7 @@ async function makeOrder(wish: PromotionWish, isAnew = false): Promise<PayableOr
   const found = await findOrder(offer, pack)
   if ('kind' in found || found.orderId) return found
   // Somebody else may hold the phone by now, and has a note of their own.
-  if (!isActive()) return unclear('')
+  if (!isActive()) return unclearEnd('')
   const { key } = found
   const earlier = readPromotionNote()
   // Written before it is sent: if the answer is lost, the same wish stays one order.
@@ -94,7 +98,7 @@ async function makeOrder(wish: PromotionWish, isAnew = false): Promise<PayableOr
     if (made.kind === 'invalid') dropPromotionKey(key, earlier)
     return { kind: made.kind === 'unknown' ? 'unknown' : 'refused', orderId, message }
   }
-  if (!isActive() || !notePromotionOrder(key, orderId)) return unclear(orderId)
+  if (!isActive() || !notePromotionOrder(key, orderId)) return unclearEnd(orderId)
   if (state === 'paid') return { kind: 'paid', orderId }
   if (!isPromotionOver(state)) return { key, orderId }
   // Its answer was lost long ago.

@@ -9,7 +9,7 @@ import { askAgain, type EndedPurchase } from '../payments/ended-purchase'
 import type { OrderPayment } from '../payments/order-payment'
 import type { WalletProvider } from '../payments/payment-capability'
 import { findPaymentObstacle } from '../payments/payment-methods'
-import { findPaidPromotion, promoteWork, UNCLEAR, type PromotionEnd } from './promote-work'
+import { findPaidPromotion, promoteWork, unclearEnd, type PromotionEnd } from './promote-work'
 import { createPromotionOffers } from './promotion-offers'
 import type { PromotionPackage } from './promotion-orders'
 
@@ -19,6 +19,8 @@ const newAttempt = () => ({
   isPaying: false,
   /** An order may have been made or paid: the same wish has to go on. */
   isUnknown: false,
+  /** The order tells what became of it. */
+  isUnclear: false,
   isPriceChanged: false,
   /** The order of the chosen work and package, once it is known. */
   orderId: '',
@@ -60,7 +62,12 @@ export function useHotPromo() {
   /** The buyer has looked back into the app before they paid. Whatever else they have chosen since comes first. */
   function ended(payment: OrderPayment): void {
     if (!isInUse || attempt.isPaying || !payment.orderId || payment.orderId !== attempt.orderId) return
-    Object.assign(attempt, { isPaid: payment.ok, isUnknown: false, error: payment.ok ? '' : payment.message })
+    Object.assign(attempt, {
+      isPaid: payment.ok,
+      isUnknown: false,
+      isUnclear: !payment.ok && payment.recoveryAction === 'check-order',
+      error: payment.ok ? '' : payment.message,
+    })
     void tellPaid()
   }
 
@@ -79,9 +86,9 @@ export function useHotPromo() {
     }
     const isSameBuyer = captureSessionCurrency()
     const isActive = (): boolean => isInUse && isSameBuyer()
-    Object.assign(attempt, { isPaying: true, error: '', lastPurchase: null })
+    Object.assign(attempt, { isPaying: true, isUnclear: false, error: '', lastPurchase: null })
     const { orderId } = attempt
-    const end = await buy(pack.value, isActive).catch(() => ({ kind: 'refused', orderId, message: UNCLEAR }) as const)
+    const end = await buy(pack.value, isActive).catch(() => unclearEnd(orderId))
     if (!isActive()) return
     if (end.kind === 'paid-earlier') {
       Object.assign(attempt, newAttempt(), { lastPurchase: askAgain(end.ended) })
@@ -93,6 +100,7 @@ export function useHotPromo() {
       orderId: end.orderId,
       error: end.kind === 'paid' ? '' : end.message,
       isUnknown: end.kind === 'unknown',
+      isUnclear: end.kind === 'unknown' || end.kind === 'unclear',
       isPriceChanged: end.kind === 'price-changed',
     })
     await tellPaid()
@@ -175,7 +183,7 @@ export function useHotPromo() {
       return state.works.length > 0 ? '请选择一部已发布的视频。' : '请先发布一部视频，再为作品购买助推。'
     }),
     /** The loudest button leads to the order then. */
-    isUnclear: computed(() => attempt.orderId !== '' && (attempt.isUnknown || attempt.error === UNCLEAR)),
+    isUnclear: computed(() => attempt.orderId !== '' && attempt.isUnclear),
     inspectOrder: (): void => void (attempt.orderId && !attempt.isPaying && openOrder()),
     select(packageId: string): void {
       if (!isLocked.value && packageId !== state.packageId) choose(() => offers.select(packageId))

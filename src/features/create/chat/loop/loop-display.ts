@@ -14,6 +14,8 @@ export interface LoopDisplay {
     | 'blocked-terminal'
   action: 'none' | 'answer' | 'confirm' | 'generate-characters' | 'recover' | 'back-to-interview'
   copy: string
+  /** The confirmation has to be repeated. */
+  isAgain?: boolean
   pendingQuestion: CreationLoop['pendingQuestion']
 }
 
@@ -38,7 +40,8 @@ export function loopDisplayOf(loop: CreationLoop | null | undefined): LoopDispla
       return pendingQuestion && { ...show('awaiting-answer', 'answer', pendingQuestion.question), pendingQuestion }
     case 'ready_to_confirm': {
       const failed = isSnapshotSystemFailure ? copy : `${copy}请再确认一次。`
-      return show('ready-to-confirm', 'confirm', failure ? failed : '这个故事方向可以确认了。')
+      const ready = show('ready-to-confirm', 'confirm', failure ? failed : '这个故事方向可以确认了。')
+      return failure ? { ...ready, isAgain: true } : ready
     }
     case 'confirming':
       return show('confirming', 'none', '正在生成故事卡…')

@@ -69,6 +69,8 @@ export function useRoomAudio(options: RoomAudioOptions) {
     /** How much of the author's words is to be read, in percent. */
     readPercent,
     openingStatus: computed(() => (isOpening.value ? OPENING_STATUS[heard.value.status] : undefined) ?? ''),
+    /** The author's words come without their voice. */
+    isOpeningSilent: computed(() => isOpening.value && heard.value.status === 'unavailable'),
     isMusicPlaying: computed(() => heard.value.outputKind === 'credits' && heard.value.status === 'playing'),
     curtainVoice: computed(() => {
       const { outputKind, status } = heard.value

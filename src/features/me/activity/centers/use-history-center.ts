@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, shallowRef } from 'vue'
+import { computed, onScopeDispose, readonly, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { whileSame } from '@/lib/while-same'
 import { showToast } from '@/platform/messages'
@@ -20,22 +20,24 @@ export function useHistoryCenter() {
     fetch: (tab, page) => fetchHistoryPage({ ...page, contentKind: contentKindOf(tab) }),
   })
   const notice = shallowRef('')
-  /** Whether the person who was asked to confirm is still there; null while nobody is asked. */
-  const isAskedStill = shallowRef<(() => boolean) | null>(null)
+  const isAsking = shallowRef(false)
+  /** Whether the person who was asked to confirm is still there. */
+  let isSamePerson = (): boolean => false
   let isClearing = false
   let isOpen = true
   onScopeDispose(() => (isOpen = false))
 
   function askToClear(): void {
-    if (!isClearing && list.items.value.length > 0) {
-      isAskedStill.value = whileSame(captureSessionCurrency(), () => isOpen)
-    }
+    if (isClearing || list.items.value.length === 0) return
+    isSamePerson = whileSame(captureSessionCurrency(), () => isOpen)
+    isAsking.value = true
   }
 
   async function clear(): Promise<void> {
-    const isStill = isAskedStill.value
-    isAskedStill.value = null
-    if (!isStill?.() || isClearing) return
+    const wasAsked = isAsking.value
+    const isStill = isSamePerson
+    isAsking.value = false
+    if (!wasAsked || !isStill() || isClearing) return
     isClearing = true
     const result = await clearHistory({ reason: 'user_requested_clear', idempotencyKey: createUuid() })
     isClearing = false
@@ -51,10 +53,10 @@ export function useHistoryCenter() {
     list,
     days: computed(() => groupByDay(list.items.value, new Date(now.value))),
     notice,
-    isAsking: computed(() => isAskedStill.value !== null),
+    isAsking: readonly(isAsking),
     askToClear,
     clear,
-    cancel: (): void => void (isAskedStill.value = null),
+    cancel: (): void => void (isAsking.value = false),
     select(tab: WorkTab): void {
       notice.value = ''
       list.select(tab)

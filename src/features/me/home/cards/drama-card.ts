@@ -27,13 +27,14 @@ export function describeDramaCard(work: WorkItem): DramaStanding {
   const isPublished = !isRemoved && isOnline(work)
   const isWatchable = isPublished && Boolean(work.publishedReleaseId?.trim())
   const status = isRemoved ? '已下架' : isPublished ? '已发布' : statusOfUnpublished(work)
+  const isWaiting = !isRemoved && isApproved(work)
   return {
     status,
     isRemoved,
     isPublished,
     isWatchable,
-    scope: isPublished ? scopeOf(work) : status === '审核通过' ? '待发布' : status,
-    ...(!isRemoved && { action: isPublished ? hotAction(work, isWatchable) : nextAction(work, status) }),
+    scope: isPublished ? scopeOf(work) : isWaiting ? '待发布' : status,
+    ...(!isRemoved && { action: isPublished ? hotAction(work, isWatchable) : nextAction(work) }),
   }
 }
 
@@ -42,8 +43,11 @@ function isOnline({ workStatus, visualStatus, publishedReleaseId }: WorkItem): b
   return visualStatus === 'published' || Boolean(publishedReleaseId?.trim())
 }
 
+const isApproved = (work: WorkItem): boolean =>
+  workPublishState(work).state === 'approved' || work.visualStatus === 'approved'
+
 function statusOfUnpublished(work: WorkItem): string {
-  if (workPublishState(work).state === 'approved' || work.visualStatus === 'approved') return '审核通过'
+  if (isApproved(work)) return '审核通过'
   if (work.workStatus) return workStatusPolicy(work.workStatus).label
   if (work.visualStatus === 'pending' || isPublicationInFlight(work)) return '审核中'
   return work.reviewState === 'not-submitted' ? '未发布' : '状态待确认'
@@ -59,12 +63,12 @@ function hotAction(work: WorkItem, isWatchable: boolean): DramaAction {
   return { label: '我要上热门', leadsTo: 'hot', disabled: !isWatchable || preset !== 'public' }
 }
 
-function nextAction(work: WorkItem, status: string): DramaAction {
+function nextAction(work: WorkItem): DramaAction {
   const isInFlight = isPublicationInFlight(work)
   const { state } = workPublishState(work)
   if (isInFlight || state === 'approved') return { label: '正式发布', leadsTo: 'detail', disabled: isInFlight }
   // Nobody is asked to submit once more what has been approved, or goes online by itself.
-  const isSettled = state === 'scheduled' || status === '审核通过'
+  const isSettled = state === 'scheduled' || isApproved(work)
   const canSubmit = work.reviewState === 'not-submitted' && !isSettled
   return { label: canSubmit ? '提交审核' : '查看信息', leadsTo: 'detail' }
 }

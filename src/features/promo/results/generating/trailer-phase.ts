@@ -42,9 +42,11 @@ export function describeTrailerProgress(state: PromoVodState) {
 
 const STEPS: readonly TrailerStep[] = ['upload', 'registered', 'transcode']
 
+const hasFailed = (step: TrailerStep, phase: TrailerPhase): boolean => step === 'transcode' && phase === 'failed'
+
 function captionOf(step: TrailerStep, isDone: boolean, phase: TrailerPhase): string {
   if (isDone) return '已完成'
-  if (step === 'transcode' && phase === 'failed') return '失败'
+  if (hasFailed(step, phase)) return '失败'
   if (step === 'transcode' && phase === 'transcoding') return '转码中…'
   return step !== 'transcode' && phase === 'waiting' ? '待读取' : '待完成'
 }
@@ -59,6 +61,13 @@ export function describeSteps(phase: TrailerPhase, completed: readonly TrailerSt
   return STEPS.map((step) => {
     const isDone = completed.includes(step)
     const isCurrent = step === next && phase !== 'ready'
-    return { step, label: labels[step], isDone, isCurrent, caption: captionOf(step, isDone, phase) }
+    return {
+      step,
+      label: labels[step],
+      isDone,
+      isCurrent,
+      hasFailed: !isDone && hasFailed(step, phase),
+      caption: captionOf(step, isDone, phase),
+    }
   })
 }
