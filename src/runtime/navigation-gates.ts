@@ -30,7 +30,7 @@ export function installAiConsentGate(): void {
   })
 
   async function askAndRepeat(call: Exclude<NavigationCall, { kind: 'back' }>): Promise<void> {
-    if (await consent?.ensure({ returnUrl: call.url })) await repeatNavigation(call)
+    if (await consent?.ensure({ returnUrl: call.url, isWanted: captureWhereabouts() })) await repeatNavigation(call)
   }
 }
 

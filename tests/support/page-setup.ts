@@ -14,7 +14,11 @@ export function closePageSetups(): void {
 
 /** The pages that were set up, the last one on top. */
 const pages: OpenPage[] = []
-export const poseOpenPages = () => vi.spyOn(pageNavigator, 'stack').mockReturnValue(pages)
+export function poseOpenPages() {
+  // Another test file may have left a page whose code never came.
+  vi.spyOn(pageNavigator, 'isLoading').mockReturnValue(false)
+  return vi.spyOn(pageNavigator, 'stack').mockReturnValue(pages)
+}
 
 /** Runs the setup of a page that is loaded and shown. It draws nothing, unless `draw` says so. */
 export function openPageSetup<Result>(

@@ -23,8 +23,11 @@ export interface AiConsentConnection {
   /** True while somebody is signed in for whom the consent can be asked. */
   hasScope(): boolean
   isReady(): boolean
-  /** Gives whether the consent is there; opens the consent page when it isn't, unless `prompt` is false. */
-  ensure(options: { prompt?: boolean; returnUrl?: string }): Promise<boolean>
+  /**
+   * Gives whether the consent is there; opens the consent page when it isn't, unless `prompt` is false. Nothing opens, and it
+   * counts as missing, once `isWanted` says that its user has gone on.
+   */
+  ensure(options: { prompt?: boolean; returnUrl?: string; isWanted?(): boolean }): Promise<boolean>
   setReturnUrl(url: string): void
   forgetReturnUrl(): void
 }

@@ -45,7 +45,7 @@ describe('a page that needs a signed-in user', () => {
     expect(requireConsumerSession('/pages/me/mine-home')).toBe(true)
     expect(requireConsumerSession('/pages/create/create-entry')).toBe(false)
     await vi.waitFor(() => expect(app.opened).toEqual(['relaunch /pages/create/create-entry']))
-    expect(ensure).toHaveBeenCalledWith({ returnUrl: '/pages/create/create-entry' })
+    expect(ensure).toHaveBeenCalledWith(expect.objectContaining({ returnUrl: '/pages/create/create-entry' }))
   })
 })
 

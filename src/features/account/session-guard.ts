@@ -6,7 +6,7 @@ import {
   loginUrlWithRedirect,
 } from '@/lib/routes/login-redirect'
 import { showModal, showToast } from '@/platform/messages'
-import { openPage, relaunchPage, topPage } from '@/platform/page-host'
+import { openPage, relaunchPage, topPage, waysFromHere } from '@/platform/page-host'
 import { accountConnections, type AiConsentConnection } from './account-connections'
 import { getAccountState } from './account-state'
 import { getConsumerLoginIdentity } from './login-identity'
@@ -45,7 +45,7 @@ function admitSignedInUser(route: string): boolean {
 }
 
 async function askForConsent(consent: AiConsentConnection, route: string): Promise<void> {
-  if (await consent.ensure({ returnUrl: route })) await relaunchPage(route)
+  if (await consent.ensure({ returnUrl: route, isWanted: waysFromHere().isHere })) await relaunchPage(route)
 }
 
 function leaveFor(url: string): false {
@@ -64,9 +64,9 @@ export async function navigateToLogin(
 
 /** For a guest who has tapped on what only people with an account can do. The sign-in leads back to this page. */
 export async function offerSignIn(title: string): Promise<void> {
-  const page = topPage()
+  const [page, ways] = [topPage(), waysFromHere()]
   const answer = await showModal({ title, confirmText: '去登录' })
-  if (answer === 'confirmed' && topPage() === page) await navigateToLogin(currentRouteForRedirect(page), { gate: true })
+  if (answer === 'confirmed' && ways.isHere()) await navigateToLogin(currentRouteForRedirect(page), { gate: true })
 }
 
 export async function navigateRequiringSession(route: string): Promise<void> {

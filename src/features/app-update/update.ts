@@ -6,6 +6,7 @@ import { openExternalUrl } from '@/platform/external-url'
 import { sendHttp } from '@/platform/http'
 import { writeLog } from '@/platform/log'
 import { showModal, showToast, type ModalOptions } from '@/platform/messages'
+import { waysFromHere } from '@/platform/page-host'
 import { storage } from '@/platform/storage'
 import { chooseUpdatePlan, decodeCheckUpdateReply, type AppUpdatePlan, type AvailableUpdate } from './check-reply'
 import { installPackage, type FailedStage } from './install-package'
@@ -27,7 +28,8 @@ let isRunning = false
 /** Looks for a newer version and, if its owner wants it, puts it in place. Never fails. */
 export async function runAppUpdate(asker: UpdateAsker): Promise<AppUpdateResult> {
   if (isRunning) return { status: 'busy' }
-  const tell = (text: string): void => void (asker === 'manual' && showToast({ text }))
+  const { toast } = waysFromHere()
+  const tell = (text: string): void => void (asker === 'manual' && toast({ text }))
   const updates = updateModule()
   if (!updates) {
     tell('当前环境不支持在线更新')

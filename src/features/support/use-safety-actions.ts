@@ -4,7 +4,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { showActionSheet, showModal, showToast } from '@/platform/messages'
-import { openPage } from '@/platform/page-host'
+import { openPage, waysFromHere } from '@/platform/page-host'
 import { blockUser, type BlockTarget } from './block-user'
 import { safetyConnections } from './safety-connections'
 
@@ -96,15 +96,16 @@ export function useSafetyActions(target: () => SafetyTarget, onBlocked: () => vo
 
   async function sendBlock(asked: BlockTarget, current: number): Promise<void> {
     state.isBlocking = true
-    const isSameSession = captureSessionCurrency()
+    const [isSameSession, ways] = [captureSessionCurrency(), waysFromHere()]
     const isConfirmed = await blockUser(asked).then(
       () => true,
       () => false,
     )
     // The comment that these actions belong to may be gone by now, along with everything that its author has written.
-    if (isConfirmed && isSameSession()) showToast({ text: '已加入黑名单', icon: 'success' })
+    if (isConfirmed && isSameSession()) ways.toast({ text: '已加入黑名单', icon: 'success' })
     if (current !== generation) return
     state.isBlocking = false
+    if (!isConfirmed && !ways.isHere()) return ways.toast({ text: '未确认，请到黑名单核对', about: '拉黑' })
     if (!isConfirmed) return showUnconfirmed()
     state.isBlocked = true
     onBlocked()

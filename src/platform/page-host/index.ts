@@ -4,7 +4,7 @@ export { pageElement } from './page-element'
 export { finishHostStart, isReloaded, startPageHost } from './host'
 export * from './navigation'
 export { onBackRequest, onHide, onLoad, onReady, onResize, onShow, onUnload, tryUsePage, usePage } from './use-page'
-export { usePageWays, type PageWays } from './use-page-ways'
+export { usePageWays, waysFromHere, type PageWays } from './use-page-ways'
 export type {
   AppHooks,
   BackOrigin,

@@ -2,7 +2,7 @@ import { showToast, type ToastOptions } from '@/platform/messages'
 import type { QueryRecord } from '@/lib/query'
 import { pageEvents, pageNavigator } from './host'
 import { goBack, isPageComing, openPage, redirectPage, topPage } from './navigation'
-import type { NavigationOutcome, PageMotion } from './page-types'
+import type { NavigationOutcome, PageMotion, PageRecord } from './page-types'
 import { usePage } from './use-page'
 
 const HAS_GONE_ON: NavigationOutcome = { ok: false, reason: 'cancelled' }
@@ -12,15 +12,19 @@ interface PageToast extends ToastOptions {
   about?: string
 }
 
-export type PageWays = ReturnType<typeof usePageWays>
+export type PageWays = ReturnType<typeof waysOf>
 
 /**
  * For all that a page does after it has waited. Its user may have gone on meanwhile, and isn't disturbed there: then it opens
  * nothing, says nothing, and closes unseen. Call it in the page's setup.
  */
-export function usePageWays() {
-  const page = usePage()
-  const isTop = (): boolean => topPage()?.id === page.id
+export const usePageWays = (): PageWays => waysOf(usePage())
+
+/** The same for code that no page sets up. Call it at the tap, before you wait. */
+export const waysFromHere = (): PageWays => waysOf(topPage())
+
+function waysOf(page: PageRecord | undefined) {
+  const isTop = (): boolean => topPage()?.id === page?.id
   /** Somebody who has asked for another page has gone on, although its code is still on its way. */
   const isHere = (): boolean => isTop() && !isPageComing()
 
@@ -35,7 +39,7 @@ export function usePageWays() {
 
     /** `leave` is the page's own way out, where that isn't simply the page below. */
     async close(leave: () => Promise<NavigationOutcome> = goBack): Promise<NavigationOutcome> {
-      if (isHere()) return leave()
+      if (isHere() || !page) return leave()
       const outcome = await pageNavigator.closeBelow(page)
       if (outcome.ok) return outcome
       // The other page hasn't come.

@@ -20,8 +20,15 @@ export function takeAiConsentReturnAddress(): string | undefined {
   return url
 }
 
-/** Gives whether the signed-in user has agreed, and opens the page that asks when they haven't. */
-export async function ensureAiConsent(options: { prompt?: boolean; returnUrl?: string } = {}): Promise<boolean> {
+/**
+ * Gives whether the signed-in user has agreed, and opens the page that asks when they haven't. `isWanted` tells whether they still
+ * wait for what needs it.
+ */
+export async function ensureAiConsent({
+  prompt: mayAsk = true,
+  returnUrl: url,
+  isWanted = () => true,
+}: { prompt?: boolean; returnUrl?: string; isWanted?(): boolean } = {}): Promise<boolean> {
   if (!aiConsentRequired()) return true
   const scope = aiConsentScope()
   if (!scope) return false
@@ -29,8 +36,8 @@ export async function ensureAiConsent(options: { prompt?: boolean; returnUrl?: s
   const own = prompt
   const isAccepted = await own.accepted
   if (prompt === own) prompt = undefined
-  if (aiConsentScope() !== scope) return false
-  if (!isAccepted && options.prompt !== false) void openConsentPage(options.returnUrl)
+  if (aiConsentScope() !== scope || !isWanted()) return false
+  if (!isAccepted && mayAsk) void openConsentPage(url)
   return isAccepted
 }
 

@@ -1,4 +1,4 @@
-import { goUp, openPage, topPage, usePage } from '@/platform/page-host'
+import { goUp, openPage, usePageWays } from '@/platform/page-host'
 import { verifyResetCode } from '../password-reset'
 import { holdResetToken } from '../reset-token'
 import { sendSmsCode } from '../sms-challenge'
@@ -8,13 +8,13 @@ const LOGIN = '/pages/auth/login'
 
 /** Asks people who have forgotten their password for their phone number and a code. The server checks it only at the end. */
 export function usePasswordRecovery() {
-  const page = usePage()
+  const ways = usePageWays()
   const { form, countdown, setPhone, sendCode, submit, showFailure } = usePhoneChallenge()
 
   async function goOn(): Promise<void> {
     const result = await verifyResetCode(form.phone, form.code, form.challengeId)
     if (!result.ok) return showFailure(result)
-    if (page === topPage()) await openPage('/pages/auth/forgot-set', { token: holdResetToken(result.data.resetToken) })
+    await ways.open('/pages/auth/forgot-set', { token: holdResetToken(result.data.resetToken) })
   }
 
   return {

@@ -1,6 +1,5 @@
 import { shallowRef } from 'vue'
-import { showToast } from '@/platform/messages'
-import { goBack, goUp, onBackRequest, onUnload, pageStack, redirectPage, topPage, usePage } from '@/platform/page-host'
+import { goBack, goUp, onBackRequest, onUnload, pageStack, redirectPage, usePageWays } from '@/platform/page-host'
 import { getConsumerLoginIdentity } from '../login-identity'
 import { usePhoneChallenge } from '../sign-in/use-phone-challenge'
 import { useSignedInPage } from '../use-signed-in-page'
@@ -17,7 +16,7 @@ export function usePhoneChange() {
   const { form, countdown, setPhone, sendCode, submit, showFailure } = usePhoneChallenge()
   const isReady = shallowRef(false)
   const check = createPhoneChangeCheck()
-  const page = usePage()
+  const ways = usePageWays()
 
   useSignedInPage(() => {
     if (form.isSubmitting) return
@@ -30,9 +29,8 @@ export function usePhoneChange() {
 
   async function verifyAgain(message = ''): Promise<void> {
     clearCurrentPhoneProof()
-    if (message) showToast({ text: message })
-    if (`/${pageStack().at(-2)?.route}` === VERIFY) await goBack()
-    else await redirectPage(VERIFY)
+    if (message) ways.toast({ text: message })
+    await ways.close(() => (`/${pageStack().at(-2)?.route}` === VERIFY ? goBack() : redirectPage(VERIFY)))
   }
 
   async function change(): Promise<void> {
@@ -57,7 +55,7 @@ export function usePhoneChange() {
     }
     const receiptKey = phoneChangeReceipts.issue({ maskedPhone })
     if (!receiptKey) return showFailure({ message: '手机号已更换，但未获得可核验回执，请重新登录后确认。' })
-    if (page === topPage()) await redirectPage('/pages/me/change-phone-success', { receiptKey })
+    await ways.replace('/pages/me/change-phone-success', { receiptKey })
   }
 
   return {

@@ -1,4 +1,4 @@
-import { goUp, onUnload, openPage, topPage, usePage } from '@/platform/page-host'
+import { goUp, onUnload, usePageWays } from '@/platform/page-host'
 import { useSmsChallenge } from '../sign-in/use-sms-challenge'
 import { useSignedInPage } from '../use-signed-in-page'
 import { clearCurrentPhoneProof, storeCurrentPhoneProof } from './current-phone-proof'
@@ -7,7 +7,7 @@ import { useSecurityFacts } from './use-security-facts'
 
 /** The first step to a new number: a code that was sent to the present one. */
 export function usePhoneVerification() {
-  const page = usePage()
+  const ways = usePageWays()
   const { form, countdown, sendCode, submit, showFailure, forget } = useSmsChallenge()
   const { facts, read } = useSecurityFacts(forget)
   const isAllowed = useSignedInPage(() => void read())
@@ -19,7 +19,7 @@ export function usePhoneVerification() {
     if (!storeCurrentPhoneProof(result.data.currentPhoneProof)) {
       return showFailure({ message: '当前手机号验证已失效，请重新验证。' })
     }
-    if (page === topPage()) await openPage('/pages/me/change-phone-new')
+    await ways.open('/pages/me/change-phone-new')
     // The code has served.
     forget()
   }

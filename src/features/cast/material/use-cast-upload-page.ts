@@ -5,7 +5,7 @@ import { useImagePicker } from '@/features/images/use-image-picker'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { anyFileChooser } from '@/platform/choose-file'
 import { readNetworkType } from '@/platform/network'
-import { goBackOr, onLoad, onUnload, openPage, redirectPage, usePage } from '@/platform/page-host'
+import { goBackOr, onLoad, onUnload, redirectPage, usePage, usePageWays } from '@/platform/page-host'
 import {
   CAST_ACCEPT_PAGE,
   castLinkQuery,
@@ -42,6 +42,7 @@ const isCancelled = (error: unknown): boolean => /cancel/i.test(error instanceof
 /** The page on which an invitee sends a photo or a voice for their role. Call it in the page's setup. */
 export function useCastUploadPage() {
   const page = usePage()
+  const ways = usePageWays()
   const picker = useImagePicker()
   const state = shallowReactive({
     context: UPLOAD_TEXTS,
@@ -57,7 +58,6 @@ export function useCastUploadPage() {
   let submission: CastMaterialSubmission | undefined
   /** What the server had before the next file is sent; not known as long as it wasn't read. */
   let invitation: CastInvitationDetail | undefined
-  let hasLeft = false
   let loads = 0
   let keeping = Promise.resolve()
 
@@ -148,6 +148,8 @@ export function useCastUploadPage() {
     const result = await uploadCastMaterial({ invitationId, capability, filePath: selection.filePath })
     if (result.ok) await handOver(submission, result.data)
     else await explain(result, isOffline)
+    // What it says stands on the page, too.
+    if (!result.ok && !ways.isHere()) ways.toast({ text: state.notice?.text ?? '', about: `《${state.work.title}》` })
     state.isUploading = false
   }
 
@@ -178,8 +180,7 @@ export function useCastUploadPage() {
     if (invitation) invitation = { ...invitation, mediaId }
     state.reuploadReason = ''
     tell(MATERIAL_RECEIVED, 'info')
-    if (hasLeft) return
-    const outcome = await openPage('/pages/cast/cast-complete', { outcome: 'bound', mediaId, role: roleName })
+    const outcome = await ways.open('/pages/cast/cast-complete', { outcome: 'bound', mediaId, role: roleName })
     if (!outcome.ok && outcome.reason === 'failed') tell('素材已上传，结果页跳转失败，请回查', 'warning')
   }
 
@@ -194,10 +195,7 @@ export function useCastUploadPage() {
     },
   })
   onLoad(load)
-  onUnload(() => {
-    hasLeft = true
-    forgetKept()
-  })
+  onUnload(forgetKept)
 
   return {
     state,

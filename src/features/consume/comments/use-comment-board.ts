@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { isWrittenBy, onPersonBlocked, type BlockedPerson } from '@/features/support/blocked-people'
-import { showToast } from '@/platform/messages'
+import { waysFromHere } from '@/platform/page-host'
 import { isBlocking, type CommentError } from './comment-failures'
 import { mergeComments, prependFocusItem } from './comment-lists'
 import type { CommentItem } from './comment-records'
@@ -141,12 +141,13 @@ export function useCommentBoard(subject: () => BoardSubject) {
   async function send(text: string): Promise<{ target: AnsweredComment | null } | undefined> {
     const started = scope
     const target = replyTarget.value
+    const { toast } = waysFromHere()
     isSending.value = true
     const comment = { releaseId: releaseId(), body: text.trim(), kind: 'basic', parentId: target?.id } as const
     const result = await sendComment(draft, comment)
     isSending.value = false
     if (started !== scope) return undefined
-    if (!result.ok) return void showToast({ text: result.error.message })
+    if (!result.ok) return void toast({ text: result.error.message, about: '评论' })
     finishWriting()
     if (target && subject().visible && result.state === 'visible' && total.value !== null) total.value += 1
     return { target }

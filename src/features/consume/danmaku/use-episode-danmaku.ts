@@ -3,7 +3,7 @@ import { isWorthRetrying } from '@/api/api-client-error'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { useVisitor } from '@/features/account/use-visitor'
 import { withQuery } from '@/lib/query'
-import { showToast } from '@/platform/messages'
+import { waysFromHere } from '@/platform/page-host'
 import type { PlaybackClock, PlaybackClockSnapshot } from '../playback/playback-clock'
 import { reopenAfterWelcome } from './composer-after-welcome'
 import { createDanmakuClientMessageId } from './danmaku-client-message-id'
@@ -135,6 +135,7 @@ export function useEpisodeDanmaku(playback: PlaybackClock, options: EpisodeDanma
       unanswered = { clientMessageId: createDanmakuClientMessageId(), content: text, playbackMs }
     }
     const { playbackMs, ...own } = unanswered
+    const { toast } = waysFromHere()
     publish({ sending: true, draft: text })
     timeline.addOwnPending({ ...own, playbackMs })
     const position = { kind: 'episode', playbackMs } as const
@@ -144,14 +145,14 @@ export function useEpisodeDanmaku(playback: PlaybackClock, options: EpisodeDanma
       unanswered = undefined
       timeline.settleOwnSend(own.clientMessageId, receipt)
       publish({ sending: false, composerOpen: false, draft: '' })
-      showToast({ text: '弹幕已发送' })
+      toast({ text: '弹幕已发送' })
     } catch (error) {
       if (bound !== sender) return
       timeline.settleOwnSend(own.clientMessageId, null)
       publish({ sending: false })
       const isOpen = isWorthRetrying(error)
       if (!isOpen) unanswered = undefined
-      showToast({ text: isOpen ? '发送结果未确认，请重试' : '弹幕发送失败' })
+      toast({ text: isOpen ? '发送结果未确认，请重试' : '弹幕发送失败' })
     }
   }
 

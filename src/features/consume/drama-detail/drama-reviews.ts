@@ -1,6 +1,6 @@
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import { isWrittenBy, onPersonBlocked } from '@/features/support/blocked-people'
-import { showToast } from '@/platform/messages'
+import { waysFromHere } from '@/platform/page-host'
 import type { CommentItem, CommentStatistics } from '../comments/comment-records'
 import { sendComment } from '../comments/comment-sender'
 import { listComments } from '../comments/comment-service'
@@ -42,15 +42,15 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
 
   async function submit(review: NewReview): Promise<void> {
     if (isSubmitting.value) return
-    const isCurrent = submissions.begin()
+    const [isCurrent, { toast }] = [submissions.begin(), waysFromHere()]
     isSubmitting.value = true
     const result = await sendComment(draft, { releaseId: releaseId(), kind: 'drama_review', ...review })
     if (!isCurrent()) return
     isSubmitting.value = false
     // What was written stays until it has arrived.
-    if (!result.ok) return void showToast({ text: result.error.message })
+    if (!result.ok) return toast({ text: result.error.message, about: '剧评' })
     isWriting.value = false
-    showToast({ text: describePublishedReview(review, result.rating) })
+    toast({ text: describePublishedReview(review, result.rating) })
     void load()
   }
 

@@ -1,7 +1,6 @@
 import { computed, reactive, ref, watch } from 'vue'
 import { useVisitor } from '@/features/account/use-visitor'
-import { showToast } from '@/platform/messages'
-import { goBackOrSwitchTab, onLoad } from '@/platform/page-host'
+import { goBackOrSwitchTab, onLoad, waysFromHere } from '@/platform/page-host'
 import { sendComment } from '../comments/comment-sender'
 import { useFocusCommentLocator } from '../comments/focus-comment-locator'
 import { describePublishedReview, reviewDraft, type NewReview } from '../detail/new-review'
@@ -82,15 +81,15 @@ export function useReviewsPage() {
 
   async function submit(review: NewReview): Promise<void> {
     if (isSubmitting.value) return
-    const isStillThere = visitor.capture()
+    const [isStillThere, { toast }] = [visitor.capture(), waysFromHere()]
     isSubmitting.value = true
     const result = await sendComment(draft, { releaseId: source.releaseId, kind: 'drama_review', ...review })
     if (!isStillThere()) return
     isSubmitting.value = false
     // What was written stays until it has arrived.
-    if (!result.ok) return void showToast({ text: result.error.message })
+    if (!result.ok) return toast({ text: result.error.message, about: '剧评' })
     isWriting.value = false
-    showToast({ text: describePublishedReview(review, result.rating) })
+    toast({ text: describePublishedReview(review, result.rating) })
     loadFirst()
   }
 

@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { useVisitor } from '@/features/account/use-visitor'
 import { withQuery } from '@/lib/query'
-import { onHide, onLoad, onUnload, openPage, redirectPage } from '@/platform/page-host'
+import { onHide, onLoad, onUnload, openPage, usePageWays } from '@/platform/page-host'
 import { fetchReleaseConsumption, type ReleaseConsumption } from '../content/release-consumption'
 import { dramaDetailScopeKey } from '../drama-detail/drama-detail-scope'
 import { createDramaReviews } from '../drama-detail/drama-reviews'
@@ -16,6 +16,7 @@ const SHARE_PAGE = '/pages/h5/share-page'
 
 /** What a shared link opens: the work itself in a browser, and the way to its own page in the app. */
 export function useSharePage() {
+  const ways = usePageWays()
   const access = shallowRef<ReleaseConsumption | null>(null)
   const phase = shallowRef<'loading' | 'ready' | 'error'>('loading')
   let releaseId = ''
@@ -51,7 +52,7 @@ export function useSharePage() {
 
   async function openDetail(release: ReleaseConsumption): Promise<void> {
     const page = detailOf(release)
-    if (page) await redirectPage(page)
+    if (page) await ways.replace(page)
   }
 
   onLoad((query) => {

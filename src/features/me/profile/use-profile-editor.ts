@@ -9,7 +9,7 @@ import { useImagePicker } from '@/features/images/use-image-picker'
 import { whileSame } from '@/lib/while-same'
 import { removeCachedCover } from '@/platform/cover-file-cache'
 import { showToast } from '@/platform/messages'
-import { goBackOr, openPage, relaunchPage, usePage } from '@/platform/page-host'
+import { goBackOr, openPage, relaunchPage, usePage, usePageWays } from '@/platform/page-host'
 import { findDraftFault } from './draft-fault'
 import { readToday } from './fields/birthday'
 import {
@@ -30,6 +30,7 @@ const keptPictures = createRememberedWords<PickedPictures>()
 
 /** One's own profile while it is changed. A page that was opened for the cover saves nothing else. */
 export function useProfileEditor() {
+  const ways = usePageWays()
   const { field } = usePage().options
   const isForCover = field === 'cover'
   const today = readToday()
@@ -45,7 +46,6 @@ export function useProfileEditor() {
   let mayHaveNewCover = false
   let owner = getAccountState().getAccountId()
   let reads = 0
-  let isAlive = true
   const place = isForCover ? 'cover' : 'all'
   watch([draft, picked], () => {
     if (!hasChanges.value || !profile.value) return
@@ -57,16 +57,15 @@ export function useProfileEditor() {
     if (!isForCover) forgetProfileChanges()
   }
   onScopeDispose(() => {
-    isAlive = false
-    // Leaving the editor drops the changes. When the session has ended, nobody is signed in here, and they stay.
-    forgetChanges()
+    // Leaving the editor drops the changes, but not while they are being saved. When the session has ended, nobody is signed in
+    // here, and they stay.
+    if (!isSaving.value) forgetChanges()
   })
 
-  const captureSession = (): (() => boolean) => whileSame(captureSessionCurrency(), () => isAlive)
   /** Only the newest answer counts. */
   function beginRead(): () => boolean {
     reads += 1
-    return whileSame(captureSession(), () => reads)
+    return whileSame(captureSessionCurrency(), () => reads)
   }
 
   async function load(): Promise<void> {
@@ -85,7 +84,7 @@ export function useProfileEditor() {
     draft.value = written.draft
     hasChanges.value ||= written.hasChanges
     if (written.hasOverlap)
-      showToast({ text: '个人信息已在其他位置更新，你的修改已保留，请核对后保存', durationMs: 3500 })
+      ways.toast({ text: '个人信息已在其他位置更新，你的修改已保留，请核对后保存', durationMs: 3500 })
   }
 
   async function refreshCover(): Promise<void> {
@@ -130,7 +129,7 @@ export function useProfileEditor() {
       },
       fail({ errMsg, userMessage }) {
         if (/cancel/i.test(errMsg)) return
-        showToast({ text: userMessage || '无法打开相册或相机', durationMs: userMessage ? 3500 : 1500 })
+        ways.toast({ text: userMessage || '无法打开相册或相机', durationMs: userMessage ? 3500 : 1500 })
       },
     })
   }
@@ -153,22 +152,21 @@ export function useProfileEditor() {
     if (isSaving.value || !hasChanges.value || !userId) return
     const fault = isForCover ? null : findDraftFault(draft.value, today)
     if (fault) return void showToast({ text: fault })
-    const isCurrent = captureSession()
+    const isCurrent = captureSessionCurrency()
     const changes = isForCover ? null : changesOfDraft(draft.value)
     isSaving.value = true
     const result = await saveProfileDraft({ userId, pictures: picked.value, changes, isCurrent, keep: keepPicture })
     isSaving.value = false
     if (!result) return
-    if (!result.ok) return void showToast({ text: result.message, durationMs: 3500 })
+    if (!result.ok) return ways.toast({ text: result.message, durationMs: 3500, about: '个人信息' })
     hasChanges.value = false
     forgetChanges()
-    showToast({ text: isForCover ? '主页背景已更新' : '个人信息已更新' })
-    leave()
+    ways.toast({ text: isForCover ? '主页背景已更新' : '个人信息已更新' })
+    void ways.close(closeEditor)
   }
 
-  function leave(): void {
-    if (!isSaving.value) void goBackOr(() => relaunchPage('/pages/me/mine-home'))
-  }
+  const closeEditor = () => goBackOr(() => relaunchPage('/pages/me/mine-home'))
+  const leave = (): void => void (isSaving.value || closeEditor())
 
   async function openCover(): Promise<void> {
     if (isSaving.value || !profile.value) return

@@ -1,7 +1,8 @@
 import { ref } from 'vue'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { fetchCode } from '@/platform/late-code'
-import { showModal, showToast } from '@/platform/messages'
+import { showModal } from '@/platform/messages'
+import { usePageWays } from '@/platform/page-host'
 
 /** Most people who look at a profile have blocked nobody, and those who follow a shared link have no blacklist. */
 const loadCalls = () => import('@/features/settings/privacy/privacy-calls')
@@ -15,6 +16,7 @@ interface ProfileOnScreen {
 
 /** Whether the viewer has blocked the person whose profile it is, and how they let them back. */
 export function useProfileBlock({ userId, displayName, captureScope }: ProfileOnScreen) {
+  const { toast } = usePageWays()
   const isBlocked = ref(false)
   const isUnblocking = ref(false)
 
@@ -50,8 +52,8 @@ export function useProfileBlock({ userId, displayName, captureScope }: ProfileOn
     // The answer may have been lost on its way.
     else await read()
     if (!isCurrent()) return
-    if (isBlocked.value) showToast({ text: problem ?? '' })
-    else showToast({ text: '已解除拉黑', icon: 'success' })
+    if (isBlocked.value) toast({ text: problem ?? '', about: displayName() })
+    else toast({ text: '已解除拉黑', icon: 'success' })
   }
 
   return { isBlocked, isUnblocking, reset, read, unblock }

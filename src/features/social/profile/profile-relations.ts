@@ -4,7 +4,7 @@ import type { PublicProfilePage, ViewerRelationship } from '@/features/consume/c
 import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { withQuery } from '@/lib/query'
-import { showToast } from '@/platform/messages'
+import { usePageWays } from '@/platform/page-host'
 import { followUser, unfollowUser } from '../relations/follows'
 import { createFriendRequest, withdrawFriendRequest } from '../relations/friend-requests'
 import {
@@ -32,10 +32,9 @@ const WORDS = {
 } as const
 const DONE = { follow: 'following', friend: 'pending' } as const
 
-const succeed = (text: string): void => void showToast({ text, icon: 'success' })
-
 /** Follows, asks, and takes both back. The buttons end at what the server holds, also after a lost answer. */
 export function useProfileRelations(loading: ProfileLoading, isSelf: () => boolean) {
+  const { toast } = usePageWays()
   const { userId } = loading
   const fresh = (kind: Kind): RelationAction =>
     initialRelationAction({ kind: kind === 'follow' ? 'follow' : 'friend-request', subjectId: userId.value })
@@ -50,6 +49,8 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     removing.value !== null ||
     isRechecking.value ||
     [follow, friend].some((action) => action.value.phase === 'submitting')
+
+  const succeed = (text: string): void => toast({ text, icon: 'success' })
 
   function reset(): void {
     follow.value = fresh('follow')
@@ -77,7 +78,7 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
   function mayAct(): boolean {
     if (!loading.isSameViewer() || isSelf()) return false
     if (userId.value) return requireConsumerSession(withQuery('/pages/consume/user-profile', { userId: userId.value }))
-    showToast({ text: '当前为展示资料，暂无可提交的用户标识' })
+    toast({ text: '当前为展示资料，暂无可提交的用户标识' })
     return false
   }
   const mayChange = (): boolean =>
@@ -86,7 +87,7 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
   function tellOutcome(kind: Kind): void {
     const { phase, message } = actions[kind].value
     if (phase === DONE[kind]) succeed(WORDS[kind].done)
-    else showToast({ text: chineseTextOr(message, WORDS[kind].doubt) })
+    else toast({ text: chineseTextOr(message, WORDS[kind].doubt) })
   }
 
   async function tap(kind: Kind): Promise<void> {
@@ -116,7 +117,7 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
   function askToRemove(kind: Kind): void {
     const requestId = kind === 'friend' ? friend.value.serverRequestId : null
     if (kind === 'follow' || requestId) asked.value = { kind, requestId, isCurrent: loading.captureScope() }
-    else showToast({ text: '暂时无法核对这条申请，请重新进入主页后再试' })
+    else toast({ text: '暂时无法核对这条申请，请重新进入主页后再试' })
   }
 
   const isStillThere = ({ kind, requestId }: RelationRemoval): boolean =>
@@ -155,10 +156,10 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
 
   function tellRemoval(kind: Kind, result: RelationshipFailure, known: ViewerRelationship | null): void {
     const isFriend = result.kind === 'already-accepted' || (kind === 'friend' && known?.friend)
-    if (isFriend) showToast({ text: '对方已通过好友申请' })
-    else if (kind === 'follow' && known?.following === false) showToast({ text: WORDS.follow.undone })
-    else if (kind === 'friend' && known?.outgoingPending === false) showToast({ text: '好友申请状态已更新' })
-    else showToast({ text: result.message })
+    if (isFriend) toast({ text: '对方已通过好友申请' })
+    else if (kind === 'follow' && known?.following === false) toast({ text: WORDS.follow.undone })
+    else if (kind === 'friend' && known?.outgoingPending === false) toast({ text: '好友申请状态已更新' })
+    else toast({ text: result.message })
   }
 
   async function recheck(removal: RelationRemoval): Promise<ViewerRelationship | null> {

@@ -7,7 +7,7 @@ import { useNativeSharePanel } from '@/features/share/panel/use-native-share-pan
 import { buildProfileLink } from '@/features/share/profile-link'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
-import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage } from '@/platform/page-host'
+import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage, usePageWays } from '@/platform/page-host'
 import { useDirectConversation } from '../inbox/use-direct-conversation'
 import { useProfileBlock } from './profile-block'
 import { useProfileLoading } from './profile-loading'
@@ -17,6 +17,7 @@ import { createPublicPremiereList, type PublicPremiereItem } from './public-prem
 
 /** The page of any user, as anybody sees it. Call it in the page's setup. */
 export function useUserProfilePage() {
+  const ways = usePageWays()
   const premieres = createPublicPremiereList()
   const sharing = useNativeSharePanel()
   const direct = useDirectConversation()
@@ -77,7 +78,7 @@ export function useUserProfilePage() {
 
   async function message(): Promise<void> {
     const conversationId = isShown && relations.mayAct() && (await direct.find(userId.value))
-    if (conversationId) await openPage('/pages/social/chat-thread', { conversationId })
+    if (conversationId) await ways.open('/pages/social/chat-thread', { conversationId })
   }
 
   function share(): void {
@@ -122,6 +123,8 @@ export function useUserProfilePage() {
     }
   })
 
+  const leave = () => goBackOrSwitchTab('/pages/consume/home')
+
   const isOwnWork = ({ ownerUserId }: ProfileWork): boolean =>
     isSelf.value || ownerUserId === getAccountState().getAccountId()
 
@@ -145,7 +148,8 @@ export function useUserProfilePage() {
     recheck: () => (relations.unresolved.value ? relations.settle() : loading.load()),
     message,
     share,
-    back: () => void goBackOrSwitchTab('/pages/consume/home'),
+    back: () => void leave(),
+    leaveBlocked: () => void ways.close(leave),
     openWork: (card: ProfileWork) => openings.openWork(card, isOwnWork(card)),
     openPremiere: (premiere: PublicPremiereItem) => openings.openPremiere(premiere, isSelf.value),
     loadPremieres: (): Promise<void> => premieres.load(premieres.state.value.items.length > 0),

@@ -3,7 +3,7 @@ import { keptText } from '@/features/account/kept-words'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { fetchPublicProfile } from '@/features/consume/content/public-profile'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { openPage } from '@/platform/page-host'
+import { waysFromHere } from '@/platform/page-host'
 import { redeemWatchPartyInvite } from '../inbox/inbox-api'
 import { findListed, inboxLists } from '../inbox/inbox-lists'
 import type { ConversationPeer, ThreadMessage } from '../inbox/inbox-records'
@@ -64,11 +64,12 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
   async function redeemInvite(messageId: string): Promise<void> {
     if (redeemingMessageId.value || !isCurrent()) return
     redeemingMessageId.value = messageId
+    const ways = waysFromHere()
     refusal.value = ''
     const result = await redeemWatchPartyInvite(messageId)
     redeemingMessageId.value = ''
     if (!isCurrent() || !isShown()) return
-    if (result.ok) void openPage('/pages/social/watch-room', { partyId: result.data.partyId })
+    if (result.ok) void ways.open('/pages/social/watch-room', { partyId: result.data.partyId })
     else refusal.value = chineseTextOr(result.message, '共看邀请兑换结果未知，请重试')
   }
 

@@ -4,7 +4,7 @@ import { captureSessionCurrency } from '@/features/account/session-currency'
 import { conferenceRoomUrl } from '@/features/launch/live/scenes'
 import { resolveShareContent, type ShareCardContent } from '@/features/share/share-card-content'
 import type { ShareLink } from '@/features/share/share-link'
-import { openPage } from '@/platform/page-host'
+import { waysFromHere } from '@/platform/page-host'
 
 /** The link of an evening leads straight into its room, without a page about it first. */
 const routeOf = ({ kind, id }: ShareLink, content: ShareCardContent): string =>
@@ -28,7 +28,7 @@ export function useSharedLink(readTarget: () => ShareLink) {
     if (isLoading.value) return
     const target = readTarget()
     const own = (request += 1)
-    const isSameSession = captureSessionCurrency()
+    const [isSameSession, ways] = [captureSessionCurrency(), waysFromHere()]
     isLoading.value = true
     const found = await resolveShareContent(target, isTapped)
     if (own !== request) return
@@ -36,7 +36,7 @@ export function useSharedLink(readTarget: () => ShareLink) {
     if (!isSameSession()) return
     content.value = found
     const route = routeOf(target, found)
-    if (isTapped && found.available && route) void openPage(route)
+    if (isTapped && found.available && route) void ways.open(route)
   }
 
   watch(

@@ -1,6 +1,6 @@
 import { getAccountState } from '@/features/account/account-state'
 import { hasConsumerSession } from '@/features/account/session-guard'
-import { showToast } from '@/platform/messages'
+import { waysFromHere } from '@/platform/page-host'
 import { reactive, ref } from 'vue'
 import { engagementCache, type EngagementKind } from '../../content/engagement-cache'
 import { readEngagement, writeEngagement } from '../../content/engagement-state'
@@ -82,13 +82,14 @@ export function createFeedEngagement(core: HomeFeedCore) {
 
   async function toggleAndTell(card: PublicContentCard, kind: EngagementKind): Promise<void> {
     if (!core.requireSession(NAMES[kind])) return
+    const { toast } = waysFromHere()
     const result = await toggle(card, kind)
     if (!result.ok) {
-      if (!result.isIgnored) showToast({ text: result.message })
+      if (!result.isIgnored) toast({ text: result.message, about: `《${card.title}》` })
       return
     }
     const { on, off, foundOff } = TOASTS[kind]
-    showToast({ text: result.state ? on : result.isRecovered ? foundOff : off })
+    toast({ text: result.state ? on : result.isRecovered ? foundOff : off })
   }
 
   return {

@@ -3,6 +3,7 @@ import { isWorthRetrying } from '@/api/api-client-error'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { showToastText } from '@/platform/messages'
+import { waysFromHere } from '@/platform/page-host'
 import { reopenAfterWelcome } from '../../danmaku/composer-after-welcome'
 import { createDanmakuClientMessageId } from '../../danmaku/danmaku-client-message-id'
 import { consumeDanmakuLoginIntent, stashDanmakuLoginIntent } from '../../danmaku/danmaku-login-intent'
@@ -134,6 +135,7 @@ export function createHomeDanmaku(core: HomeFeedCore, transport = createDanmakuT
     if (!hasConsumerSession()) return askForSession(own.target, text)
     const send = pendingSendFor(own.target, text)
     const { clientMessageId } = send.danmaku
+    const { toast } = waysFromHere()
     publish({ sending: true, draft: text })
     own.timeline.addOwnPending({ clientMessageId, content: text, playbackMs: send.danmakuMs })
     try {
@@ -142,14 +144,14 @@ export function createHomeDanmaku(core: HomeFeedCore, transport = createDanmakuT
       pendingSend = undefined
       own.timeline.settleOwnSend(clientMessageId, receipt)
       publish({ sending: false, composerOpen: false, draft: '' })
-      showToastText('弹幕已发送')
+      toast({ text: '弹幕已发送' })
     } catch (error) {
       if (binding !== own) return
       own.timeline.settleOwnSend(clientMessageId, null)
       const isRefused = !isWorthRetrying(error)
       if (isRefused) pendingSend = undefined
       publish({ sending: false })
-      showToastText(isRefused ? '弹幕发送失败' : '发送结果未确认，请重试')
+      toast({ text: isRefused ? '弹幕发送失败' : '发送结果未确认，请重试' })
     }
   }
 

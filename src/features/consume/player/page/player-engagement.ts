@@ -1,4 +1,4 @@
-import { showToast } from '@/platform/messages'
+import { waysFromHere, type PageWays } from '@/platform/page-host'
 import { engagementCache, type EngagementKind } from '../../content/engagement-cache'
 import { readEngagement, writeEngagement } from '../../content/engagement-state'
 import type { PlayerPageCore } from './player-page-core'
@@ -19,13 +19,13 @@ export function createPlayerEngagement(core: PlayerPageCore, askForLogin: () => 
     const releaseId = view.card.value?.releaseId
     if (!releaseId) return
     if (!view.isSignedIn.value) return askForLogin()
-    const { lease } = memory
+    const [{ lease }, { toast }] = [memory, waysFromHere()]
     const commit = engagementCache.begin(releaseId, kind, lease.isCurrent)
     if (!commit) return
     const isHere = (): boolean => !memory.isUnloaded && lease.isCurrent() && view.card.value?.releaseId === releaseId
     view.pendingEngagement.add(kind)
     try {
-      const isOn = await findState(kind, { releaseId, isCurrent: lease.isCurrent, isHere, commit })
+      const isOn = await findState(kind, { releaseId, isCurrent: lease.isCurrent, isHere, commit, toast })
       if (isOn === undefined) return
       const written = await writeEngagement(releaseId, kind, !isOn)
       if (!lease.isCurrent()) return
@@ -33,7 +33,8 @@ export function createPlayerEngagement(core: PlayerPageCore, askForLogin: () => 
       commit(confirmed)
       if (!isHere()) return
       const action = isOn ? `取消${WORDS[kind]}` : WORDS[kind]
-      showToast({ text: confirmed === !isOn ? `已${action}` : `未能确认${action}，请重试` })
+      if (confirmed === !isOn) toast({ text: `已${action}` })
+      else toast({ text: `未能确认${action}，请重试`, about: `《${view.card.value?.title}》` })
     } finally {
       view.pendingEngagement.delete(kind)
       commit()
@@ -45,11 +46,12 @@ export function createPlayerEngagement(core: PlayerPageCore, askForLogin: () => 
     isCurrent(): boolean
     isHere(): boolean
     commit(value: boolean): void
+    toast: PageWays['toast']
   }
 
   /** Nothing when there is nothing to change yet: the viewer has been told why. */
   async function findState(kind: EngagementKind, change: Change): Promise<boolean | undefined> {
-    const { releaseId, isCurrent, isHere, commit } = change
+    const { releaseId, isCurrent, isHere, commit, toast } = change
     const known = engagementCache.get(releaseId, kind)
     const shown = known ?? view.engagement[kind].isOn
     if (known !== null && shown !== null) return shown
@@ -57,9 +59,9 @@ export function createPlayerEngagement(core: PlayerPageCore, askForLogin: () => 
     if (!isCurrent()) return undefined
     if (known === null && found !== null) commit(found)
     if (!isHere()) return undefined
-    if (found === null) return void showToast({ text: `暂时无法读取${WORDS[kind]}状态，请重试` })
+    if (found === null) return void toast({ text: `暂时无法读取${WORDS[kind]}状态，请重试` })
     view.engagement[kind] = { isOn: found, isUnconfirmed: false }
-    if (known === null) return void showToast({ text: `${found ? '已' : '当前未'}${WORDS[kind]}` })
+    if (known === null) return void toast({ text: `${found ? '已' : '当前未'}${WORDS[kind]}` })
     return found
   }
 

@@ -4,6 +4,7 @@ import { captureSessionCurrency } from '@/features/account/session-currency'
 import { hasConsumerSession, offerSignIn } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
+import { waysFromHere } from '@/platform/page-host'
 import { setFavorite } from '../../content/engagement-calls'
 import { fetchNovelReleaseDetail } from '../../content/fetch-novel-release-detail'
 import type { PublicContentCard } from '../../content/public-content-card'
@@ -60,12 +61,12 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
   ): Promise<void> {
     const source = release()
     if (!source) return
-    const isStillOwn = captureSessionCurrency()
+    const [isStillOwn, { toast }] = [captureSessionCurrency(), waysFromHere()]
     marks[busy] = true
     const isKnown = marks.isLoaded || (await load())
     if (isStillOwn() && core.story.source === source) {
       if (isKnown) await send(source)
-      else showToast({ text: loadFailure })
+      else toast({ text: loadFailure })
     }
     marks[busy] = false
   }
@@ -82,13 +83,13 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
     if (!hasConsumerSession()) return offerSignIn('登录后可以收藏这个故事')
     const enabled = !marks.favorited
     const send = async (source: Release): Promise<void> => {
-      const isCurrent = isStillOpen(source)
+      const [isCurrent, { toast }] = [isStillOpen(source), waysFromHere()]
       const result = await setFavorite({ releaseId: source.releaseId, enabled, token: source.token })
       if (!isCurrent()) return
-      if (!result.ok) return void showToast({ text: result.message })
-      if (result.data.releaseId !== source.releaseId) return void showToast({ text: '收藏结果不匹配，请重试' })
+      if (!result.ok) return toast({ text: result.message, about: `《${marks.card?.title}》` })
+      if (result.data.releaseId !== source.releaseId) return toast({ text: '收藏结果不匹配，请重试' })
       marks.favorited = result.data.state === 'enabled'
-      showToast({ text: marks.favorited ? '已收藏' : '已取消收藏' })
+      toast({ text: marks.favorited ? '已收藏' : '已取消收藏' })
     }
     await change('favoriteBusy', send, '收藏状态加载失败，请重试')
   }
@@ -100,13 +101,13 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
     if (!hasConsumerSession()) return offerSignIn('登录后可以许愿成剧')
     const enabled = !marks.wished
     const send = async (source: Release): Promise<void> => {
-      const isCurrent = isStillOpen(source)
+      const [isCurrent, { toast }] = [isStillOpen(source), waysFromHere()]
       const result = await setWish(source, enabled)
       if (!isCurrent()) return
-      if (!result.ok) return void showToast({ text: result.message })
-      if (result.data.releaseId !== source.releaseId) return void showToast({ text: '许愿结果不匹配，请重试' })
+      if (!result.ok) return toast({ text: result.message, about: `《${marks.card?.title}》` })
+      if (result.data.releaseId !== source.releaseId) return toast({ text: '许愿结果不匹配，请重试' })
       marks.wished = result.data.wished
-      showToast({ text: marks.wished ? `已许愿（${result.data.wishCount} 人）` : '已取消许愿' })
+      toast({ text: marks.wished ? `已许愿（${result.data.wishCount} 人）` : '已取消许愿' })
     }
     await change('wishBusy', send, '许愿状态加载失败，请重试')
   }

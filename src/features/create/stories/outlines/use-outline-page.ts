@@ -5,7 +5,7 @@ import { createLatestRequestRunner } from '@/lib/latest-request'
 import { withQuery } from '@/lib/query'
 import { CREATE_TAB } from '@/lib/routes/root-tabs'
 import { showToast } from '@/platform/messages'
-import { goBackOrSwitchTab, openPage, switchTab } from '@/platform/page-host'
+import { goBackOrSwitchTab, openPage, switchTab, usePageWays } from '@/platform/page-host'
 import { costHintOf, fetchModelQuote } from '../../billing/model-quote'
 import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
 import { createStoryInboxApi } from '../inbox/story-inbox-api'
@@ -46,6 +46,7 @@ async function readRecord(outlineId: string): Promise<OutlineView> {
 
 /** The page of one outline: that of a story in the chat, or a record of its own. Call it in the page's setup. */
 export function useOutlinePage() {
+  const ways = usePageWays()
   const view = shallowRef(shown('loading'))
   const source = { storyId: '', outlineId: '' }
   const requests = createLatestRequestRunner()
@@ -82,14 +83,14 @@ export function useOutlinePage() {
     const asked = await ask(() => createStoryInboxApi().getConfirmation(assetId))
     if (!asked) return
     const isAdopted = asked.answer.ok && asked.answer.data.state === 'confirmed'
-    if (isAdopted) void openPage('/pages/create/story-info-editor', { assetId, storyId })
-    else void openPage('/pages/create/my-stories', { assetId })
+    if (isAdopted) void ways.open('/pages/create/story-info-editor', { assetId, storyId })
+    else void ways.open('/pages/create/my-stories', { assetId })
   }
 
   async function order(storyId: string): Promise<boolean> {
     const quote = await ask(() => fetchModelQuote('creation.novel.generate'))
-    const isWanted = quote && (await ask(() => wantsStoryWritten(costHintOf(quote.answer))))
-    if (!isWanted?.answer) return false
+    const isWanted = quote && ways.isHere() && (await ask(() => wantsStoryWritten(costHintOf(quote.answer))))
+    if (!isWanted || !isWanted.answer) return false
     giveStoryOrder(storyId)
     return true
   }
@@ -115,7 +116,7 @@ export function useOutlinePage() {
       const { storyId, title, generatedAssetId, tab, generateAction } = outline
       if (tab === 'ready' && generatedAssetId) return openStory(generatedAssetId, storyId)
       if (generateAction === 'generate' && !(await order(storyId))) return
-      void openPage(withQuery('/pages/create/novel-generating', { storyId, title: title.trim() }))
+      void ways.open(withQuery('/pages/create/novel-generating', { storyId, title: title.trim() }))
     },
   }
 }
