@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import { captureProfileViewer } from '@/features/social/relations/profile-values'
-import { expectPage, topPage } from '@/platform/page-host'
+import { expectPage, waysFromHere } from '@/platform/page-host'
 import { openLaunchTarget } from '../launch-targets'
 import { fetchPremiereTicketRecord, premiereEntryKey, preparePremiereEntry } from '../premiere-entry-api'
 import type { PremiereEntry, PremiereTicket } from '../tickets/entry-records'
@@ -52,9 +52,8 @@ export function useTicketAction(onTicketChanged: () => void) {
   async function enter({ premiereId, ticketId }: HubTicket): Promise<void> {
     const isViewer = captureProfileViewer()
     if (!isViewer) throw new RoadEnd(NO_TICKET)
-    const from = topPage()?.id
-    /** Somebody who has gone to another page isn't called back; a hidden app still counts. */
-    const isHere = () => isViewer() && topPage()?.id === from
+    const ways = waysFromHere()
+    const isHere = () => isViewer() && ways.isHere()
     const visit = { premiereId, ticketId }
 
     async function expectAnswer<T>(
