@@ -74,6 +74,16 @@ it('drops a check, without a word, together with the session that it was for', a
   expect(app.opened).toEqual([])
 })
 
+it.each([false, true])(
+  'leads nobody back who has gone on while it was looked up (agreed before: %s)',
+  async (accepted) => {
+    signInAs('ana')
+    reply = { ...reply, accepted }
+    expect(await ensureAiConsent({ returnUrl: '/pages/create/create-entry', isWanted: () => false })).toBe(false)
+    expect(app.opened).toEqual([])
+  },
+)
+
 it('takes no consent to another version of the statement', async () => {
   signInAs('ana')
   reply = { version: 'ai.login.v2', sha256: aiConsentAcceptance.sha256, accepted: true }
