@@ -118,7 +118,7 @@ it('has what was written to each person again after the app was closed, until it
 it('reads on at the end of the list until a page fails', async () => {
   await open()
   const list = sheet.page.get('.comment-scroller')
-  server.answer = () => ({ error: 'overloaded' })
+  server.answer = () => ({ error: 'overloaded', status: 503 })
   await list.trigger('scroll')
   await flushPromises()
   await list.trigger('scroll')
@@ -129,15 +129,37 @@ it('reads on at the end of the list until a page fails', async () => {
   expect([server.calls.at(-1)?.query.cursor, sheet.shown()]).toEqual(['next', ['说a', '说b']])
 })
 
+it('reads on from the top, comments and replies, when the server has forgotten where they ended', async () => {
+  await open()
+  const replyPages: Record<string, CommentReply> = {
+    '': commentsPage([answerToA], { nextCursor: 'old' }),
+    old: { error: 'cursor_gone', status: 410 },
+  }
+  server.answer = ({ query: { thread_root_id: root, cursor = '' } }) => {
+    if (root) return replyPages[cursor] ?? commentsPage([sampleComment('a2', { parentId: 'a' })])
+    if (cursor === 'next') return { error: 'invalid_cursor' }
+    return cursor ? commentsPage([sampleComment('b')]) : commentsPage([sampleComment('new'), a], { nextCursor: 'new' })
+  }
+  await sheet.page.get('.comment-scroller').trigger('scroll')
+  await flushPromises()
+  expect(sheet.shown()).toEqual(['说new', '说a'])
+  await sheet.tap('展开2条回复')
+  await flushPromises()
+  replyPages[''] = commentsPage([answerToA], { nextCursor: 'fresh' })
+  await sheet.tap('查看更多回复')
+  await flushPromises()
+  expect(sheet.shown()).toEqual(['说new', '说a', '说a1', '说a2'])
+})
+
 it('shows the comment that somebody was notified of together with the list', async () => {
   let answer: (reply: CommentReply) => void = () => undefined
   server.answer = ({ query }) =>
     query.focus_comment_id ? commentsPage([sampleComment('x')]) : new Promise((resolve) => (answer = resolve))
   await open({ focusCommentId: 'x' })
   expect(sheet.shown()).toEqual([])
-  answer(commentsPage([], { nextCursor: 'next' }))
+  answer(commentsPage([sampleComment('y')], { nextCursor: 'next' }))
   await flushPromises()
-  expect([sheet.shown(), sheet.has('加载更多')]).toEqual([['说x'], true])
+  expect([sheet.shown(), sheet.has('加载更多')]).toEqual([['说x', '说y'], true])
   expect(document.activeElement?.textContent).toContain('说x')
 })
 

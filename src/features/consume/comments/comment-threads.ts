@@ -1,10 +1,7 @@
 import { shallowRef } from 'vue'
 import { isBlocking, type CommentError } from './comment-failures'
-import { mergeComments } from './comment-lists'
+import { mergeComments, readComments } from './comment-lists'
 import type { CommentItem } from './comment-records'
-import { listComments } from './comment-service'
-
-export const COMMENT_PAGE_SIZE = 20
 
 /** The replies to one comment, as far as they are loaded. A change makes a new record. */
 export interface CommentThread {
@@ -61,25 +58,24 @@ export function createCommentThreads(owner: ThreadOwner) {
   }
 
   async function load(rootId: string, { more = false, force = false, quiet = false }: ThreadLoad = {}): Promise<void> {
-    const { isLoading, cursor, isStale } = threads.value.get(rootId) ?? NEW_THREAD
+    const { items, isLoading, cursor, isStale } = threads.value.get(rootId) ?? NEW_THREAD
     if ((isLoading && !force) || (more && !cursor)) return
     const own = Symbol(rootId)
     loads.set(rootId, own)
     change(rootId, { isLoading: true, isExpanded: true, error: '', hasAskedForMore: more })
-    const answer = await listComments(owner.releaseId(), {
-      limit: COMMENT_PAGE_SIZE,
+    const answer = await readComments(owner.releaseId(), {
+      filter: { threadRootId: rootId, kind: owner.isFocusRoot(rootId) ? undefined : 'basic' },
       cursor: more ? cursor : null,
-      threadRootId: rootId,
-      kind: owner.isFocusRoot(rootId) ? undefined : 'basic',
+      shownCount: items.length,
     })
     if (loads.get(rootId) !== own) return
     if (!answer.ok) return fail(rootId, answer.error, quiet)
     change(rootId, {
-      items: mergeComments((more && threads.value.get(rootId)?.items) || [], answer.data.items),
+      items: mergeComments((!answer.isWhole && threads.value.get(rootId)?.items) || [], answer.data.items),
       cursor: answer.data.nextCursor,
       isLoaded: true,
       isLoading: false,
-      isStale: more && isStale,
+      isStale: !answer.isWhole && isStale,
     })
     owner.onCount(rootId, answer.data.total)
   }

@@ -2,13 +2,12 @@ import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { isWrittenBy, onPersonBlocked, type BlockedPerson } from '@/features/support/blocked-people'
 import { waysFromHere } from '@/platform/page-host'
 import { isBlocking, type CommentError } from './comment-failures'
-import { mergeComments, prependFocusItem } from './comment-lists'
+import { mergeComments, prependFocusItem, readComments } from './comment-lists'
 import type { CommentItem } from './comment-records'
 import type { AnsweredComment } from './comment-row'
 import { commentDraft } from './comment-draft'
 import { sendComment } from './comment-sender'
-import { listComments } from './comment-service'
-import { COMMENT_PAGE_SIZE, createCommentThreads } from './comment-threads'
+import { createCommentThreads } from './comment-threads'
 import { useFocusCommentLocator } from './focus-comment-locator'
 
 export interface BoardSubject {
@@ -18,11 +17,9 @@ export interface BoardSubject {
   readonly focusCommentId?: string
 }
 
-/** "again" reads all that is shown, so that nobody loses their place. */
-export type RootsLoad = 'first' | 'more' | 'again'
+/** "first" reads as many as are shown, so that nobody loses their place. */
+export type RootsLoad = 'first' | 'more'
 
-/** The server gives no more at once. */
-const MOST_COMMENTS = 100
 const NO_REPLIES: readonly CommentItem[] = []
 
 /**
@@ -117,21 +114,18 @@ export function useCommentBoard(subject: () => BoardSubject) {
 
   /** Gives nothing when the answer isn't wanted any more, or has emptied the list. */
   async function loadRoots(load: RootsLoad): Promise<{ error?: CommentError } | undefined> {
-    const isMore = load === 'more'
-    const shownCount = load === 'again' ? roots.value.length : 0
     const own = ++pageRequest
     isLoading.value = true
     errorMessage.value = ''
-    const answer = await listComments(releaseId(), {
-      limit: Math.min(Math.max(COMMENT_PAGE_SIZE, shownCount), MOST_COMMENTS),
-      cursor: isMore ? nextCursor.value : null,
-      kind: 'basic',
-      rootOnly: true,
+    const answer = await readComments(releaseId(), {
+      filter: { kind: 'basic', rootOnly: true },
+      cursor: load === 'more' ? nextCursor.value : null,
+      shownCount: roots.value.length,
     })
     if (own !== pageRequest) return undefined
     isLoading.value = false
     if (!answer.ok) return isBlocking(answer.error) ? void block(answer.error.message) : answer
-    roots.value = mergeComments(isMore ? roots.value : [], answer.data.items)
+    roots.value = mergeComments(answer.isWhole ? [] : roots.value, answer.data.items)
     total.value = answer.data.total
     nextCursor.value = answer.data.nextCursor
     return {}

@@ -15,13 +15,14 @@ export function usePlayerComments(subject: () => BoardSubject) {
 
   const isFresh = (): boolean => total.value !== null && ageMs(loadedAtMs) <= FRESH_MS
 
-  async function loadPage(load: RootsLoad = 'first'): Promise<void> {
+  /** "again" says nothing when it fails: nobody has asked for it. */
+  async function loadPage(load: RootsLoad | 'again' = 'first'): Promise<void> {
     const isMore = load === 'more'
     if (isLoading.value || (isMore && !nextCursor.value)) return
     if (!board.releaseId()) return board.block('作品暂不可用')
     wasMore = isMore
     const isQuiet = load === 'again' && total.value !== null
-    const answer = await board.loadRoots(load)
+    const answer = await board.loadRoots(isMore ? 'more' : 'first')
     if (answer?.error) {
       if (isQuiet) return
       errorMessage.value = isMore ? '这页评论暂时加载失败，请重试' : '评论暂时无法加载，请重试'

@@ -93,7 +93,7 @@ export function useSheetComments(subject: () => SheetSubject, onLoginRequired: (
   useVisitor({
     read() {
       if (!isVisible()) return
-      void loadPage('again')
+      void loadPage('first')
       void board.locateMissingFocus()
     },
     forget: board.empty,

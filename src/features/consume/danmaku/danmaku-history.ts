@@ -33,7 +33,8 @@ export function createDanmakuHistory({ transport, video, retry, onItems, onRealt
       if (started !== generation) return false
       if (!cursor) onRealtime(page.realtime)
       onItems(page.items)
-      cursor = page.nextCursor
+      // A page that names itself is the last one.
+      cursor = page.nextCursor === cursor ? null : page.nextCursor
     } while (cursor)
     loaded = { fromMs: loaded?.untilMs === fromMs ? loaded.fromMs : fromMs, untilMs: toMs }
     return true

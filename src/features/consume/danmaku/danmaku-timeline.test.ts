@@ -21,7 +21,12 @@ afterEach(() => void vi.useRealTimers())
 function openVideo({ items = [] as DanmakuItem[], atMs = 0 } = {}) {
   const asked: string[] = []
   const subscriptions: (DanmakuSubscription & { isOpen: boolean })[] = []
-  const server = { isDown: false, pageSize: 100, delayMs: 0 }
+  const server = {
+    isDown: false,
+    pageSize: 100,
+    delayMs: 0,
+    lastPageNames: (_page: string | null | undefined) => null as string | null,
+  }
   const player = { positionMs: atMs, isAdvancing: true }
   const choice = { enabled: true, hydrated: true }
   const listeners = createListeners()
@@ -48,7 +53,7 @@ function openVideo({ items = [] as DanmakuItem[], atMs = 0 } = {}) {
         const end = start + server.pageSize
         return {
           items: window.slice(start, end),
-          nextCursor: end < window.length ? String(end) : null,
+          nextCursor: end < window.length ? String(end) : server.lastPageNames(cursor),
           realtime: { streamId: 's', cursorScope: 'c', afterSequence: 0 },
         }
       },
@@ -96,6 +101,13 @@ it('shows each danmaku at its second, and again after going back', async () => {
   expect(play(5100, 8100)).toEqual(['a b', 'd8000'])
   // A loop starts the video anew without a word.
   expect(play(0, 5000)).toEqual(['', 'a b'])
+})
+
+it('takes a page that names itself for the last one', async () => {
+  const { timeline, asked, server, play } = openVideo({ items: [itemAt(1000), itemAt(2000)] })
+  Object.assign(server, { pageSize: 1, lastPageNames: (page: string) => page })
+  await timeline.start()
+  expect([asked.length, play(1000, 2000)]).toEqual([2, ['d1000', 'd2000']])
 })
 
 it('has the beginning, too, when a video that was joined in the middle loops', async () => {

@@ -1,4 +1,4 @@
-import { firstOfEach } from '@/lib/first-of-each'
+import { readRows } from '@/components/list/read-rows'
 import { createListeners } from '@/lib/listeners'
 import type { FeedItem } from '../content/feed-item'
 import type { ProfileSearchItem } from '../content/profile-search'
@@ -43,9 +43,13 @@ export interface SearchRequest {
   contentKind?: 'drama' | 'novel'
 }
 
-type SearchAnswer<Item> =
-  | { ok: true; items: readonly Item[]; nextCursor: string | null }
-  | { ok: false; message: string; status?: number | null }
+interface SearchFailure {
+  ok: false
+  message: string
+  status?: number | null
+}
+type SearchAnswer<Item> = { ok: true; items: readonly Item[]; nextCursor: string | null } | SearchFailure
+type ResultPage = Pick<SearchTabState, 'items' | 'nextCursor'>
 
 export interface SearchFetchers {
   fetchContent: (request: SearchRequest) => Promise<SearchAnswer<FeedItem>>
@@ -53,8 +57,6 @@ export interface SearchFetchers {
 }
 
 const PAGE_SIZE = 20
-/** What the server says to a place in the list that it doesn't know any more. */
-const DEAD_CURSOR_STATUSES: readonly unknown[] = [400, 404, 409, 410, 422]
 const CONTENT_KINDS: readonly string[] = ['drama', 'novel']
 
 export const isProfile = (item: SearchResultItem): item is ProfileSearchItem => 'publicUserId' in item
@@ -85,27 +87,25 @@ export function createSearchStore({ fetchContent, fetchProfiles }: SearchFetcher
     change({ term, tabs: emptyTabs(termGeneration) })
   }
 
-  const termOf = ({ query, tag }: SearchTerm): SearchRequest => ({ ...(tag ? { tag } : { query }), limit: PAGE_SIZE })
-
-  async function load(key: SearchTabKey, isMore = false): Promise<void> {
+  async function load(key: SearchTabKey, { isMore = false, isQuiet = false } = {}): Promise<void> {
     const { query, tag } = snapshot.term
-    const { phase, nextCursor, requestGeneration } = snapshot.tabs[key]
+    const { items, phase, nextCursor, requestGeneration } = snapshot.tabs[key]
     if ((!tag && !query) || (isMore && !nextCursor) || phase === 'loading' || phase === 'loading-more') return
     const own = { term: termGeneration, request: requestGeneration + 1 }
+    const isCurrent = () => own.term === termGeneration && snapshot.tabs[key].requestGeneration === own.request
     changeTab(key, { phase: isMore ? 'loading-more' : 'loading', error: null, requestGeneration: own.request })
-    const answer = await ask(key, { ...termOf(snapshot.term), ...(isMore && nextCursor && { cursor: nextCursor }) })
-    if (own.term !== termGeneration || snapshot.tabs[key].requestGeneration !== own.request) return
-    if (!answer.ok) {
-      // Without the old place, the next try begins anew.
-      const isDead = isMore && DEAD_CURSOR_STATUSES.includes(answer.status)
-      return changeTab(key, { phase: 'error', error: answer.message, nextCursor: isDead ? null : nextCursor })
-    }
-    show(key, [...(isMore ? snapshot.tabs[key].items : []), ...answer.items], answer.nextCursor)
-  }
-
-  function show(key: SearchTabKey, found: readonly SearchResultItem[], nextCursor: string | null): void {
-    const items = firstOfEach(found, keyOfResult)
-    changeTab(key, { items, nextCursor, phase: items.length === 0 ? 'empty' : 'ready', error: null })
+    const request = { ...(tag ? { tag } : { query }), limit: PAGE_SIZE }
+    const answer = await readRows<ResultPage, SearchFailure>(
+      { keyOf: keyOfResult, read: ({ cursor }) => ask(key, { ...request, ...(cursor && { cursor }) }) },
+      {
+        rowCount: isMore ? items.length + 1 : Math.max(1, items.length),
+        above: isMore ? { items, nextCursor } : undefined,
+        isWanted: isCurrent,
+      },
+    )
+    if (!isCurrent()) return
+    if (answer.ok) changeTab(key, { ...answer.data, phase: answer.data.items.length === 0 ? 'empty' : 'ready' })
+    else changeTab(key, isQuiet ? { phase: 'ready' } : { phase: 'error', error: answer.message })
   }
 
   /** What was found stays until all of it has been found again: nobody loses their place. */
@@ -114,26 +114,20 @@ export function createSearchStore({ fetchContent, fetchProfiles }: SearchFetcher
     const tab = snapshot.tabs[key]
     setTerm(snapshot.term)
     if (tab.phase === 'idle') return
-    if (tab.items.length === 0) return load(key)
-    const own = termGeneration
-    changeTab(key, { ...tab, phase: 'loading', error: null })
-    const request = termOf(snapshot.term)
-    const found: SearchResultItem[] = []
-    let cursor: string | null = null
-    do {
-      const answer = await ask(key, { ...request, ...(cursor && { cursor }) })
-      if (own !== termGeneration) return
-      if (!answer.ok) return changeTab(key, { phase: 'ready' })
-      found.push(...answer.items)
-      cursor = answer.nextCursor
-    } while (cursor && found.length < tab.items.length)
-    show(key, found, cursor)
+    changeTab(key, { ...tab, phase: 'ready', error: null })
+    await load(key, { isQuiet: tab.items.length > 0 })
   }
 
-  async function ask(key: SearchTabKey, request: SearchRequest): Promise<SearchAnswer<SearchResultItem>> {
-    if (key === 'user') return fetchProfiles(request)
-    const answer = await fetchContent({ ...request, ...(key !== 'story' && { contentKind: key }) })
-    return answer.ok ? { ...answer, items: answer.items.flatMap(worksOf) } : answer
+  async function ask(
+    key: SearchTabKey,
+    request: SearchRequest,
+  ): Promise<{ ok: true; data: ResultPage } | SearchFailure> {
+    if (key === 'user') {
+      const people = await fetchProfiles(request)
+      return people.ok ? { ok: true, data: people } : people
+    }
+    const works = await fetchContent({ ...request, ...(key !== 'story' && { contentKind: key }) })
+    return works.ok ? { ok: true, data: { ...works, items: works.items.flatMap(worksOf) } } : works
   }
 
   const active = (): SearchTabState => snapshot.tabs[snapshot.activeTab]
@@ -153,8 +147,8 @@ export function createSearchStore({ fetchContent, fetchProfiles }: SearchFetcher
     /** For a guest who becomes known. */
     loadAgain,
     loadActive: () => load(snapshot.activeTab),
-    loadMore: () => load(snapshot.activeTab, true),
-    retry: () => load(snapshot.activeTab, active().items.length > 0 && active().nextCursor !== null),
+    loadMore: () => load(snapshot.activeTab, { isMore: true }),
+    retry: () => load(snapshot.activeTab, { isMore: active().items.length > 0 && active().nextCursor !== null }),
     destinationFor(item: SearchResultItem): string {
       if (isProfile(item)) return `/pages/consume/user-profile?userId=${encodeURIComponent(item.userId)}`
       const page = item.contentKind === 'novel' ? 'novel-detail' : 'drama-detail'

@@ -95,13 +95,11 @@ it('tries the next page again after it failed, not the first', async () => {
 it('begins anew when the server has forgotten how far the search was', async () => {
   const search = openSearch({ q: '雨' })
   await pass()
-  app.server.pages['2'] = { status: 400, error: 'invalid_cursor' }
-  search.onLoadMore()
-  await pass()
-  expect(search.found()).toEqual(['error', 'a', 'n'])
-  app.server.pages = { '': feedPage([entryOf('new'), entryOf('a')], '3'), '3': feedPage([entryOf('b')]) }
-  search.onRetry()
-  await pass()
+  app.server.pages = {
+    '': feedPage([entryOf('new'), entryOf('a')], '3'),
+    '2': { status: 400, error: 'invalid_cursor' },
+    '3': feedPage([entryOf('b')]),
+  }
   search.onLoadMore()
   await pass()
   expect(search.found()).toEqual(['ready', 'new', 'a', 'b'])
@@ -115,10 +113,7 @@ it('tells results that can not be read from no results', async () => {
   app.server.pages[''] = feedPage([entryOf('trailer', 'promo_video')], '2')
   search.onRetry()
   await pass()
-  // There may be something on the next page.
-  expect([search.found(), search.activeStore.value.nextCursor]).toEqual([['empty'], '2'])
-  search.onLoadMore()
-  await pass()
+  // There is something on the next page.
   expect(search.found()).toEqual(['ready', 'a', 'b'])
 })
 

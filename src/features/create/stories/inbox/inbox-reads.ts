@@ -1,8 +1,10 @@
+import { isRefusal } from '@/api/api-client-error'
+import { readRows } from '@/components/list/read-rows'
 import { createQueryCache } from '@/lib/query-cache'
 import { ageMs } from '@/platform/clock'
 import type { InboxCache, ReadMark } from './inbox-cache'
 import type { StoryInboxFailure, StoryInboxResult } from './inbox-failure'
-import { inboxFailureKeys } from './inbox-items'
+import { inboxFailureKeys, inboxItemKey } from './inbox-items'
 import { EMPTY_INBOX, mergeInboxSnapshots, mergeKeepingHistory } from './inbox-merge'
 import type { StoryInboxSnapshot } from './story-inbox-records'
 import type { InboxStateHolder, InboxVisit } from './inbox-state'
@@ -32,6 +34,19 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
   const fetchPage = ({ accountId, generation, writes }: InboxVisit, cursor: string | null = null) =>
     pages.fetch(JSON.stringify([accountId, generation, writes, cursor]), () => api.getInbox({ cursor }), 0)
 
+  /** From the newest entry on, as many as are wanted, if there are so many. */
+  const readFromTop = (visit: InboxVisit, rowCount: number): Promise<InboxAnswer> =>
+    readRows<StoryInboxSnapshot, StoryInboxFailure>(
+      {
+        keyOf: inboxItemKey,
+        read({ cursor }) {
+          visit.hasLaterPages = cursor !== null
+          return fetchPage(visit, cursor)
+        },
+      },
+      { rowCount },
+    )
+
   const isCurrent = (visit: InboxVisit, epoch: number): boolean =>
     inbox.syncSession() === visit && visit.epoch === epoch
 
@@ -40,7 +55,6 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     const revision = ++visit.revision
     if (!preserveHistory) {
       visit.listing += 1
-      visit.hasLaterPages = false
     }
     inbox.change({ ...(!preserveHistory && { status: 'loading' }), isFresh: false, error: null })
     return () => isCurrent(visit, epoch) && visit.revision === revision
@@ -49,7 +63,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
   let newest: Promise<InboxAnswer>
 
   /**
-   * With `preserveHistory` the list stays as long as it has grown; without it, it begins anew. Of several refreshes under way
+   * With `preserveHistory` only the first page is read, and what stands below it stays; without it, all that is shown. Of several refreshes under way
    * everybody gets the newest one's answer.
    */
   function refresh(options: { preserveHistory?: boolean } = {}): Promise<InboxAnswer> {
@@ -79,7 +93,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     if (readMark) visit.readMark = readMark
     if (cached) inbox.showSnapshot(known ? mergeInboxSnapshots(known, cached) : cached)
 
-    const page = await fetchPage(visit)
+    const page = await (preserveHistory ? fetchPage(visit) : readFromTop(visit, known?.items.length ?? 0))
     if (!isWanted()) return giveUp()
     if (!page.ok) {
       inbox.showFailure(page, page.kind === 'unauthenticated' ? 'unauthenticated' : 'unknown')
@@ -100,7 +114,9 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     const { accountId, epoch, listing } = visit
     const { snapshot } = inbox.getState()
     if (!accountId || !snapshot?.nextCursor) return { ok: true, data: snapshot }
-    const page = await fetchPage(visit, snapshot.nextCursor)
+    const next = await fetchPage(visit, snapshot.nextCursor)
+    const isForgotten = isRefusal(next)
+    const page = isForgotten ? await readFromTop(visit, snapshot.items.length + 1) : next
     const current = isCurrent(visit, epoch) && visit.listing === listing ? inbox.getState().snapshot : null
     if (current?.nextCursor !== snapshot.nextCursor) {
       return staleAnswer('列表已刷新，忽略旧分页结果', 'stale_snapshot')
@@ -109,7 +125,8 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
       inbox.showFailure(page)
       return page
     }
-    const merged = mergeInboxSnapshots(current, page.data, [...current.items, ...page.data.items])
+    const above = isForgotten ? [] : current.items
+    const merged = mergeInboxSnapshots(current, page.data, [...above, ...page.data.items])
     visit.hasLaterPages = true
     inbox.showSnapshot(merged)
     void cache.writeSnapshot(accountId, merged)

@@ -107,7 +107,21 @@ it.each(['before', 'while'])('keeps a later page that comes %s the first one is 
   expect(keys()).toEqual(['story:a2', 'story:a1'])
   answers[INBOX] = [first]
   await store.refresh()
-  expect(keys()).toEqual(['story:a2'])
+  expect(keys()).toEqual(['story:a2', 'story:a1'])
+})
+
+it('still reaches older stories when the server has forgotten where the list ended', async () => {
+  const { store, keys, answers } = openInbox({
+    [INBOX]: [inboxOf({ items: [storyOf('a2')], nextCursor: 'old' })],
+    [`${INBOX}?cursor=old`]: [new ApiClientError('unknown_error', 'gone', { status: 410 })],
+    [`${INBOX}?cursor=p2`]: [inboxOf({ items: [storyOf('a1')] })],
+  })
+  await store.refresh()
+  answers[INBOX] = [inboxOf({ items: [storyOf('a2')], nextCursor: 'p2' })]
+  await store.loadMore()
+  expect([keys(), store.getState().error]).toEqual([['story:a2', 'story:a1'], null])
+  await store.refresh({ preserveHistory: true })
+  expect(keys()).toEqual(['story:a2', 'story:a1'])
 })
 
 it('gives the newest list to everybody who waits, and asks anew after a story was renamed', async () => {

@@ -1,7 +1,9 @@
 import * as v from 'valibot'
 import { shallowReactive, shallowReadonly } from 'vue'
+import { failureFacts } from '@/api/api-client-error'
+import { readRows } from '@/components/list/read-rows'
 import { decode } from '@/lib/decode'
-import { decodeChatHistoryPage, mergeChats, type ChatHistoryItem } from './chat-history-page'
+import { decodeChatHistoryPage, type ChatHistoryItem, type ChatHistoryPage } from './chat-history-page'
 import { validateChatTitle } from './chat-title'
 
 const PAGE_SIZE = 20
@@ -67,23 +69,34 @@ export function createChatHistoryController({ load, rename, scope }: ChatHistory
   async function loadPage(isNext: boolean): Promise<void> {
     const isWanted = state.visible && !state.loading && state.editingChatId === null && isOwn()
     if (!isWanted || (isNext && !(state.hasMore && cursor))) return
-    const from = isNext ? cursor : null
     const { signal, isCurrent } = begin()
     state.loading = true
     if (isNext) state.pageError = false
     else state.initialError = false
-    try {
-      const page = decodeChatHistoryPage(await load({ limit: PAGE_SIZE, ...(from && { cursor: from }), signal }), from)
-      if (!isCurrent()) return
-      cursor = page.nextCursor
-      const items = mergeChats(isNext ? state.items : [], page.items)
-      Object.assign(state, { ...freshList(), items, loaded: true, hasMore: page.hasMore })
-    } catch {
-      if (!isCurrent()) return
-      if (isNext) state.pageError = true
+    const answer = await readRows<ChatHistoryPage, { ok: false; status?: number }>(
+      { keyOf: ({ chatId }) => chatId, read: ({ cursor: from }) => readPage(from, signal) },
+      {
+        rowCount: isNext ? state.items.length + 1 : state.items.length,
+        above: isNext ? { items: state.items, nextCursor: cursor } : undefined,
+        isWanted: isCurrent,
+      },
+    )
+    if (isCurrent()) {
+      if (answer.ok) {
+        cursor = answer.data.nextCursor
+        Object.assign(state, { ...freshList(), items: answer.data.items, loaded: true, hasMore: cursor !== null })
+      } else if (isNext) state.pageError = true
       else state.initialError = state.items.length === 0
-    } finally {
-      end(signal)
+    }
+    end(signal)
+  }
+
+  async function readPage(from: string | null, signal: AbortSignal) {
+    try {
+      const reply = await load({ limit: PAGE_SIZE, ...(from && { cursor: from }), signal })
+      return { ok: true as const, data: decodeChatHistoryPage(reply, from) }
+    } catch (error) {
+      return { ok: false as const, status: failureFacts(error).status }
     }
   }
 

@@ -9,7 +9,7 @@ const itemSchema = v.object({
   storyId: v.nullable(v.string()),
 })
 const pageSchema = v.object({
-  items: v.array(itemSchema),
+  items: v.pipe(v.array(itemSchema), v.readonly()),
   hasMore: v.boolean(),
   nextCursor: v.nullable(v.string()),
 })
@@ -23,13 +23,5 @@ export function decodeChatHistoryPage(value: unknown, sentCursor: string | null)
   const leadsOn =
     !page.hasMore || (page.nextCursor !== null && page.nextCursor !== '' && page.nextCursor !== sentCursor)
   if (!leadsOn) throw new Error('chat_history_page_invalid')
-  return page
-}
-
-/** Each chat once: where it stood first, as it was told last. */
-export function mergeChats(
-  known: readonly ChatHistoryItem[],
-  added: readonly ChatHistoryItem[],
-): readonly ChatHistoryItem[] {
-  return [...new Map([...known, ...added].map((item) => [item.chatId, item])).values()]
+  return page.hasMore ? page : { ...page, nextCursor: null }
 }

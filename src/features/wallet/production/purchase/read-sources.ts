@@ -1,3 +1,5 @@
+import { isRefusal } from '@/api/api-client-error'
+import { readRows } from '@/components/list/read-rows'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { fetchNovelReleaseDetail } from '@/features/consume/content/fetch-novel-release-detail'
 import { listProductionSourceStories, type MineStoryItem } from '@/features/create/works/mine-stories'
@@ -30,6 +32,24 @@ export function mergeSources(
   }
   return [...merged.values()]
 }
+
+interface StoriesPage {
+  items: readonly MineStoryItem[]
+  nextCursor: string | null
+}
+type StoriesAnswer = { ok: true; data: StoriesPage } | { ok: false; status?: number }
+
+async function readPage(isCurrent: () => boolean, cursor: string | null): Promise<StoriesAnswer> {
+  const stories = await listProductionSourceStories(isCurrent, { cursor: cursor ?? undefined })
+  return stories.ok ? { ok: true, data: { items: stories.data, nextCursor: stories.resumeCursor ?? null } } : stories
+}
+
+/** For a server that has forgotten where the list ended. */
+const readFromTop = (isCurrent: () => boolean, rowCount: number): Promise<StoriesAnswer> =>
+  readRows<StoriesPage, { ok: false; status?: number }>(
+    { keyOf: ({ assetId }) => assetId, read: ({ cursor }) => readPage(isCurrent, cursor) },
+    { rowCount, isWanted: isCurrent },
+  )
 
 /** The stories that can be filmed, and the one of them that is. */
 export function createSourceReading(
@@ -143,7 +163,9 @@ export function createSourceReading(
       const isCurrent = core.capture()
       const earlier = core.selected()
       state.listing = 'more'
-      const stories = await listProductionSourceStories(isCurrent, { cursor: state.nextCursor ?? undefined })
+      const further = await readPage(isCurrent, state.nextCursor)
+      const isForgotten = !further.ok && isRefusal(further) && !isClosed(further.status)
+      const stories = isForgotten ? await readFromTop(isCurrent, state.sources.length + 1) : further
       if (!isCurrent()) return
       state.listing = 'idle'
       if (!stories.ok) {
@@ -151,7 +173,7 @@ export function createSourceReading(
         else showScopedToast('故事加载失败，请重试', isCurrent)
         return
       }
-      show(stories.data, stories.resumeCursor ?? null, false)
+      show(stories.data.items, stories.data.nextCursor, isForgotten)
       if (core.selected()?.versionId === earlier?.versionId) return
       const hasOrder = earlier !== null && (await recovery.recover(earlier).catch(() => false))
       if (!hasOrder && isCurrent()) await readSelected()
