@@ -77,7 +77,13 @@ beforeEach(() => {
       TICKET_TABS.find((tab) => tab === wanted) ?? (tickets.screening.length > 0 ? 'screening' : 'pending')
     const { screening, pending, ended } = tickets
     const counts = { screening: screening.length, pending: pending.length, ended: ended.length }
-    const page = { items: tickets[selected], hasMore: false, total: screening.length + pending.length + ended.length }
+    const after = /afterPremiereId=([^&]+)/.exec(path)?.[1]
+    const start = tickets[selected].findIndex(({ premiereId }) => premiereId === after) + 1
+    const items = tickets[selected].slice(start, start + Number(/limit=(\d+)/.exec(path)?.[1]))
+    const last = items.at(-1)
+    const hasMore = last !== undefined && last !== tickets[selected].at(-1)
+    const nextCursor = hasMore ? { afterStartsAt: last.startsAt, afterPremiereId: last.premiereId } : null
+    const page = { items, hasMore, nextCursor, total: screening.length + pending.length + ended.length }
     const sections = {
       ...emptyPremiereHubSections(),
       tickets: { ...page, ...(server.hasTabs && { tabSummary: { selected, counts, nextChangeAt } }) },
@@ -137,6 +143,22 @@ it('asks the server for a tab that the phone has no tickets of, and leads back w
   expect([asked.at(-1), hub.phase.value, hub.hasTabs.value]).toEqual(['ended', 'error', true])
   hub.selectTicketTab('pending')
   expect(shown(hub)).toEqual(['soon'])
+})
+
+it('keeps all tickets of premieres that are over, each once, when another premiere begins', async () => {
+  server.tickets.ended = Array.from({ length: 70 }, (_, index) => ticket(`old-${index}`, 'ended'))
+  const hub = await open()
+  hub.selectTicketTab('ended')
+  await vi.advanceTimersByTimeAsync(500)
+  await hub.loadMore()
+  // One more has ended, so that the last page begins with a ticket that is there already.
+  server.tickets.ended.unshift(ticket('just-over', 'ended'))
+  for (const _page of [1, 2, 3]) await hub.loadMore()
+  const all = server.tickets.ended.map(({ premiereId }) => premiereId)
+  expect([shown(hub), hub.endRevealed.value]).toEqual([all, true])
+  server.nextChangeAt = at(9000)
+  await vi.advanceTimersByTimeAsync(90_000)
+  expect([hub.ticketTab.value, shown(hub)]).toEqual(['ended', all])
 })
 
 it('asks once more when the answer comes from a moment before the change', async () => {

@@ -9,7 +9,7 @@ import { serverNowMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { createPremiereHubSnapshot } from './hub-snapshot'
 import { clampDelay, expireTicketPage, HUB_REFRESH_INTERVAL_MS, hubChangeAtMs, hubRefreshDelay } from './hub-times'
-import { fetchPremiereHub } from './premiere-hub'
+import { readPremiereHub } from './premiere-hub'
 import {
   emptyPremiereHubSections,
   ticketTabOf,
@@ -185,7 +185,8 @@ export function usePremiereHub() {
     if (!isCurrent()) return
     state.loading = !state.isLoaded
     state.error = null
-    const ask = (signal: AbortSignal) => fetchPremiereHub({ ticketTab: wantedTab, signal })
+    const rowCount = state.sections.tickets.items.length
+    const ask = (signal: AbortSignal) => readPremiereHub({ ticketTab: wantedTab, rowCount, signal })
     const { current, value: result } = await runner.run((signal) =>
       withMinimumDuration(() => ask(signal), { minMs: origin === 'manual' ? 400 : 0 }),
     )
@@ -195,7 +196,7 @@ export function usePremiereHub() {
     else if (result.kind !== 'aborted') fail(origin)
   }
 
-  function takeHub(hub: PremiereHub, wantedTab: TicketTab | 'auto'): void {
+  function takeHub(hub: PremiereHub, wantedTab: TicketTab | 'auto', isMore = false): void {
     const { tickets } = hub.sections
     const isChanged = differs(state.sections.tickets.tabSummary, tickets.tabSummary)
     changeAtMs = hubChangeAtMs(hub)
@@ -208,10 +209,10 @@ export function usePremiereHub() {
     const isScreening = tickets.items.some(({ premiereState }) => premiereState === 'live')
     const firstTab = isScreening ? 'screening' : 'pending'
     // One that was chosen while the server was asked stays chosen.
-    const ticketTab = tickets.tabSummary?.selected ?? (hasChosenTab ? state.ticketTab : firstTab)
+    const ticketTab = tickets.tabSummary?.selected ?? (hasChosenTab || isMore ? state.ticketTab : firstTab)
     isFromPhone = false
     Object.assign(state, { isLoaded: true, hasTabs: true, eligiblePhase: 'ready', ticketTab, sections: hub.sections })
-    showTickets(tickets)
+    showTickets(tickets, { endRevealed: isMore && !tickets.hasMore })
     // Asked for its sake, the server may still have been a moment before the change.
     if (applyExpiry()) return schedule(isFromBefore ? clampDelay(0) : HUB_REFRESH_INTERVAL_MS)
     remember()
@@ -236,25 +237,19 @@ export function usePremiereHub() {
     syncSession()
     if (!session) return
     if (applyExpiry() || state.ticketExpired) return refresh()
-    const { hasMore, nextCursor, items, tabSummary } = state.sections.tickets
+    const { hasMore, nextCursor, items } = state.sections.tickets
     if (isBusy() || !hasMore || !nextCursor) return
     const isCurrent = capture()
     const { ticketTab } = state
     Object.assign(state, { loadingMore: true, pageError: false })
     const { current, value: result } = await runner.run((signal) =>
-      fetchPremiereHub({ ...nextCursor, ticketTab, signal }),
+      readPremiereHub({ ticketTab, rowCount: items.length + 1, above: state.sections, signal }),
     )
     if (!current || !isCurrent()) return
     state.loadingMore = false
     if (applyExpiry() || state.ticketExpired) return refresh()
-    if (result.ok) {
-      const { tickets } = result.data.sections
-      const isOther = tickets.tabSummary && tabSummary && tickets.tabSummary.selected !== tabSummary.selected
-      if (isOther || differs(tabSummary, tickets.tabSummary)) return refresh()
-      const page = { ...tickets, items: [...items, ...tickets.items], tabSummary: tickets.tabSummary ?? tabSummary }
-      showTickets(page, { endRevealed: !tickets.hasMore })
-      schedule(hubRefreshDelay(result.data))
-    } else if (result.kind !== 'aborted') state.pageError = true
+    if (result.ok) return takeHub(result.data, ticketTab, true)
+    if (result.kind !== 'aborted') state.pageError = true
     remember()
   }
 

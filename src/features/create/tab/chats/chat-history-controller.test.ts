@@ -66,6 +66,27 @@ it('keeps the list when it can not be read again, and offers a way on when nothi
   expect([state.pageError, state.initialError, shown()]).toEqual([true, false, ['a']])
 })
 
+it('reads on from the top when the server has forgotten where the list ended, and all of it at the next look', async () => {
+  const { open, close, loadMore, server, shown, state } = openHistory()
+  const answers: Record<string, unknown> = { '': page(['a'], 'old') }
+  server.load.mockImplementation(async ({ cursor = '' }) => {
+    if (cursor === 'old') throw Object.assign(new Error('gone'), { status: 400 })
+    return answers[cursor]
+  })
+  open()
+  await settled()
+  Object.assign(answers, { '': page(['new', 'a'], 'next'), next: page(['b']) })
+  loadMore()
+  await settled()
+  loadMore()
+  await settled()
+  expect([shown(), state.pageError]).toEqual([['new', 'a', 'b'], false])
+  close()
+  open()
+  await settled()
+  expect(shown()).toEqual(['new', 'a', 'b'])
+})
+
 it('loads on after a chat was renamed while the list was loading', async () => {
   const { open, beginRename, updateRenameTitle, saveRename, loadMore, server, shown, state } = openHistory()
   server.load.mockResolvedValueOnce(page(['a'], '2')).mockReturnValueOnce(new Promise(() => undefined))

@@ -117,6 +117,21 @@ it('reads on while the list loads, and reads as many pages again', async () => {
   expect(resources.state('novels').data).toBe(before)
 })
 
+it('reads on from the top when the server has forgotten where the list ended', async () => {
+  const resources = open()
+  await Promise.all([resources.ensure('novels'), pass(20)])
+  const load = server.load
+  const isOld = (cursor?: string) => cursor === 'c2'
+  server.load = async (kind, cursor) => {
+    if (isOld(cursor)) throw Object.assign(new Error('gone'), { status: 410 })
+    return load(kind, cursor)
+  }
+  server.pages = { first: { items: [story('a0'), story('a1')], nextCursor: 'new', cursors: [] }, new: pages.c3! }
+  await Promise.all([resources.loadMore(), pass(60)])
+  server.load = load
+  expect([titles(resources), resources.paging.failed]).toEqual([['a0', 'a1', 'a4'], false])
+})
+
 it('keeps what it has when the server leads in a circle', async () => {
   server.pages = { ...pages, c2: { items: [story('a3')], nextCursor: 'c2', cursors: [] } }
   const resources = open()
