@@ -27,6 +27,7 @@ export type StrictList<Item> = PagedList<StrictPage<Item>, CollectionFailure>
 
 const PAGE_SIZE = 20
 const LARGEST_PAGE = 100
+const CONFLICT = 409
 
 export const pageOf = <Item>(list: AccountCursorList<Item>, total: number | null = null): StrictPage<Item> => ({
   items: list.items,
@@ -39,12 +40,14 @@ export const pageOf = <Item>(list: AccountCursorList<Item>, total: number | null
 export function createStrictList<Item>({ fetch, merge, ...others }: StrictListOptions<Item>): StrictList<Item> {
   return createPagedList<StrictPage<Item>, CollectionFailure, string | undefined>({
     ...others,
+    hasMoved: (before, now) => before.total !== null && before.total !== now.total,
     async read({ cursor, before, rowCount }) {
       const limit = Math.min(LARGEST_PAGE, Math.max(PAGE_SIZE, rowCount))
       const page = await fetch({ cursor, limit })
       if (!page.ok) return page
       const merged = merge(before?.list ?? createAccountCursorList<Item>(others.owner()), page.data)
-      if (!merged.ok) return { ...merged, kind: 'unknown', retryable: true }
+      // The list has changed since the page above, as if the server had refused to go on.
+      if (!merged.ok) return { ...merged, kind: 'unknown', retryable: true, status: CONFLICT }
       return { ok: true, data: pageOf(merged.data, page.data.total) }
     },
   })
