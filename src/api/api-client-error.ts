@@ -64,6 +64,10 @@ export class ApiClientError extends Error {
   }
 }
 
+/** For code that refuses something itself. Whoever catches it reads it with `failureFacts`, as all failures. */
+export const refuseCall = (...facts: ConstructorParameters<typeof ApiClientError>): Error =>
+  new ApiClientError(...facts)
+
 /** What is known of a failed call; a member is absent when nobody told it. */
 export interface FailureFacts extends Partial<Pick<ApiClientError, 'details' | 'fieldErrors' | 'responseHeaders'>> {
   /** Absent: there was no answer, or the answer could not be read. */

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { refuseCall } from '@/api/api-client-error'
 import { showToast } from '@/platform/messages'
 import { openPage, topPage } from '@/platform/page-host'
 import { aiConsentGate, aiConsentRequired, aiConsentScope, isAiConsentReady } from './ai-consent-gate'
@@ -67,5 +67,5 @@ export function guardAiConsentRequest(url: string, method?: string, body?: unkno
 export function assertAiConsent(): void {
   if (isAiConsentReady()) return
   void ensureAiConsent()
-  throw new ApiClientError('forbidden', '请先同意 AI 数据使用说明', { serverCode: 'ai_consent_required' })
+  throw refuseCall('forbidden', '请先同意 AI 数据使用说明', { serverCode: 'ai_consent_required' })
 }

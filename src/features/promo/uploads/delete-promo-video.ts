@@ -1,4 +1,4 @@
-import { ApiClientError, failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown, refuseCall } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { promoVideoPath } from '../creations/promo-video'
@@ -8,7 +8,7 @@ import { isGone } from './upload-errors'
 export async function discardPromo(assetId: string): Promise<void> {
   const { status } = await getConsumerApiClient().request(promoVideoPath(assetId), { method: 'DELETE' })
   // Any other answer, a friendly one too, doesn't say that the video is gone.
-  if (status !== 204) throw new ApiClientError('unknown_error', '删除宣发视频未获得确认', { status })
+  if (status !== 204) throw refuseCall('unknown_error', '删除宣发视频未获得确认', { status })
   notifyWorkListsChanged('promos')
 }
 

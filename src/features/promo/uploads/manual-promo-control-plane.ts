@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { refuseCall } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { isObjectRecord } from '@/lib/object-record'
@@ -36,7 +36,7 @@ const PROMOS = '/api/v1/promo-videos'
 const SESSIONS = '/api/v1/upload-sessions'
 const pathOf = (...steps: string[]): string => steps.join('/')
 const refuse = (message: string): never => {
-  throw new ApiClientError('unknown_error', message)
+  throw refuseCall('unknown_error', message)
 }
 
 async function ask(path: string, body?: object | 'nothing'): Promise<Record<string, unknown>> {

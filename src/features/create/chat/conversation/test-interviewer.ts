@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { refuseCall } from '@/api/api-client-error'
 import { pause } from '@/lib/pause'
 import type { ChatRecord, HistoryItem, ChatMessagePage, MessageRequest, TurnResult } from '../api/chat-records'
 import type { EnsureChatRequest, MessageQuery, TurnRequest } from '../api/creation-chat-api'
@@ -46,7 +46,7 @@ interface Turn {
   answeredAt: number
 }
 
-const offline = (): ApiClientError => new ApiClientError('network_error', '网络不可用')
+const offline = (): Error => refuseCall('network_error', '网络不可用')
 
 /** A server of one chat, for tests with a false clock. It answers every message after two seconds, also when nobody listens. */
 export function createTestInterviewer() {
@@ -65,7 +65,7 @@ export function createTestInterviewer() {
 
   function chatOf(chatId: string): TestChat {
     const chat = chats.get(chatId)
-    if (!chat) throw new ApiClientError('not_found', '', { serverCode: 'creation_chat_not_found', status: 404 })
+    if (!chat) throw refuseCall('not_found', '', { serverCode: 'creation_chat_not_found', status: 404 })
     return chat
   }
 
@@ -93,7 +93,7 @@ export function createTestInterviewer() {
 
   function take({ chatId, clientRequestId, text }: TurnRequest): void {
     if (fenced.has(clientRequestId)) {
-      throw new ApiClientError('conflict', '', { serverCode: 'creation_input_superseded', status: 409 })
+      throw refuseCall('conflict', '', { serverCode: 'creation_input_superseded', status: 409 })
     }
     if (turns.has(clientRequestId)) return
     // The next number is the reply's.
@@ -107,8 +107,7 @@ export function createTestInterviewer() {
   /** Carries a call to the server and its answer back. */
   async function carry<T>(how: Break | undefined, call: () => T): Promise<T> {
     await pause(20)
-    if (how === 'refused')
-      throw new ApiClientError('conflict', '', { serverCode: 'insufficient_available', status: 409 })
+    if (how === 'refused') throw refuseCall('conflict', '', { serverCode: 'insufficient_available', status: 409 })
     if (how === 'late') await pause(70_000)
     if (!isOnline || how === 'lost') throw offline()
     const answer = call()

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { refuseCall } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull } from '@/lib/decode'
 import { PROMO_REVIEW_STATUSES, PROMO_VOD_STATES } from '../../works/promo-states'
@@ -27,6 +27,6 @@ export type CreatorPromoSummary = v.InferOutput<typeof summariesSchema>['items']
 export async function fetchCreatorPromoSummaries(): Promise<CreatorPromoSummary[]> {
   const { data } = await getConsumerApiClient().request('/api/v1/creator/promo-summaries')
   const summaries = decodeOrNull(summariesSchema, data)
-  if (!summaries) throw new ApiClientError('unknown_error', '宣发摘要响应格式无效')
+  if (!summaries) throw refuseCall('unknown_error', '宣发摘要响应格式无效')
   return summaries.items
 }
