@@ -6,6 +6,7 @@ import { PAGE_ROUTES } from '@/lib/routes/page-routes'
 export interface OtherPhone {
   /** Gives an id of the first entry in a list that has all of this. */
   findId(list: string, idName: string, has?: Record<string, unknown>): Promise<string>
+  read(path: string): Promise<unknown>
   /** Makes something, and gives the answer. */
   make(path: string, order?: object): Promise<Record<string, string>>
 }

@@ -35,6 +35,7 @@ export async function openOtherPhone({ service, origin, world }: OpenedApp, as: 
       if (!entries[0]) throw new Error(`No entry in ${list} has this ${idName}`)
       return String(entries[0][idName])
     },
+    read: (path) => ask(path),
     make: (path, order = {}) => ask(path, order) as Promise<Record<string, string>>,
   }
 }
