@@ -100,10 +100,30 @@ it('knows whose phone was started without a network, and signs them in when it i
   await page.waitForLoadState('networkidle')
   await service.fail({ path: '/api/*', does: 'drop-request' })
   await restart()
-  await page.getByText('网络异常，恢复后自动登录').waitFor()
-  expect(await page.getByRole('heading', { name: '林晚' }).count()).toBe(1)
+  await expect.poll(() => page.getByRole('heading', { name: '林晚' }).count()).toBe(1)
   await context.setOffline(true)
   await service.clearFaults()
   await context.setOffline(false)
   await page.getByText('Tavlo号：218604913').waitFor()
 })
+
+it.each([{ does: 'hang' }, { does: 'refuse', status: 503 }] as const)(
+  'knows whose phone it is while their session waits for a server that does $does, and lets them sign in anew',
+  async (fault) => {
+    const { page, service, restart } = await openBeforeRestart()
+    await page.evaluate(() => (location.hash = '/pages/me/mine-home'))
+    await page.getByText('林晚').first().waitFor()
+    await page.waitForLoadState('networkidle')
+    await page.context().addInitScript(`
+      new MutationObserver(() => document.body?.innerText.includes('未登录') && (window.isTakenForGuest = true))
+        .observe(document, { subtree: true, childList: true })
+    `)
+    await service.fail({ path: '/api/v1/auth/refresh', ...fault })
+    await restart()
+    await page.getByText('暂时无法恢复登录').waitFor()
+    expect(await page.getByRole('heading', { name: '林晚' }).count()).toBe(1)
+    expect(await page.evaluate('window.isTakenForGuest')).toBeUndefined()
+    await page.getByRole('button', { name: '登录 / 注册' }).tap()
+    await page.getByLabel('手机号', { exact: true }).waitFor()
+  },
+)

@@ -2,6 +2,7 @@
 export interface BrowserTabs {
   read(key: string): string | null
   write(key: string, text: string): void
+  remove(key: string): void
   /** Posts records to the other tabs, never to this one. */
   openChannel(name: string, listener: (message: unknown) => void): { post(message: object): void; close(): void }
   /** Runs the action while no other tab runs one under this name, and says whether one had to end first. */
@@ -18,6 +19,7 @@ export function findBrowserTabs(): BrowserTabs | undefined {
     return {
       read: (key) => localStorage.getItem(key),
       write: (key, text) => localStorage.setItem(key, text),
+      remove: (key) => localStorage.removeItem(key),
       async withLock(name, action) {
         const run = async (lock: Lock | null) => (lock ? { result: await action(false) } : undefined)
         const atOnce = await locks.request(name, { ifAvailable: true }, run)

@@ -7,10 +7,12 @@ import {
 import { awaitedAccount } from '@/features/account/awaited-account'
 import { pause } from '@/lib/pause'
 import { monotonicNowMs } from '@/platform/clock'
-import { onNetworkChange } from '@/platform/network'
+import { onNetworkChange, readNetworkType } from '@/platform/network'
 
-/** A single refused call says nothing about the connection, so a few tries come by themselves. */
+/** A refused call says nothing about the next one, so more come by themselves; the last pause is repeated. */
 const RETRY_DELAYS_MS = [2000, 10_000, 30_000]
+/** Whoever has waited so long may as well sign in anew. */
+export const SIGN_IN_AFTER_MS = 4000
 /** What has failed a moment ago isn't worth another wait. */
 const JUST_NOW_MS = 1500
 
@@ -37,15 +39,24 @@ function createSessionRecovery(isBrowser = !__PHONE__) {
   const mayHaveSignedInElsewhere = (): boolean => isBrowser && hasAsked() && isGuest()
 
   function restore(): Promise<SessionRestoreState> {
-    const isNews = hasAsked() && !getConsumerSession().getAccessToken()
+    if (running) return running
+    const isGuestSoFar = !getConsumerSession().getAccessToken()
+    const isNews = hasAsked() && isGuestSoFar
+    // A phone that keeps no session says so at once.
+    if (!isBrowser && isGuestSoFar && !isStoreLocked) awaitedAccount.isAwaited = true
     awaitedAccount.isTrying = true
-    running ??= restoreConsumerSessionState()
+    void pause(SIGN_IN_AFTER_MS).then(offerSignIn)
+    running = restoreConsumerSessionState()
       .then((outcome) => note(outcome, isNews))
       .finally(() => {
         running = undefined
         awaitedAccount.isTrying = false
       })
     return running
+  }
+
+  async function offerSignIn(): Promise<void> {
+    awaitedAccount.isLate = awaitedAccount.isAwaited && (await readNetworkType()) !== 'none'
   }
 
   function note(outcome: SessionRestoreState, isNews: boolean): SessionRestoreState {
@@ -57,8 +68,7 @@ function createSessionRecovery(isBrowser = !__PHONE__) {
     failures = isOpen ? failures + 1 : 0
     endedAtMs = monotonicNowMs()
     clearTimeout(timer)
-    const delayMs = RETRY_DELAYS_MS[triesByItself]
-    if (isOpen && delayMs !== undefined) timer = setTimeout(tryByItself, delayMs)
+    if (isOpen) timer = setTimeout(tryByItself, RETRY_DELAYS_MS[triesByItself] ?? RETRY_DELAYS_MS.at(-1))
     if (hasNews && (outcome.state === 'authenticated' || outcome.state === 'closure_pending')) onRecovered()
     return outcome
   }

@@ -97,6 +97,18 @@ it.each([
   await vi.waitFor(() => expect(stack()).toEqual(after))
 })
 
+it('leaves the form also when the session comes back while that is loading', async () => {
+  await openPage(`/${CASTING}`)
+  let bringCode = (): void => undefined
+  isCodeThere = new Promise((resolve) => (bringCode = resolve))
+  const opening = passSignInGate(() => openPage(loginUrlWithRedirect(`/${CASTING}`, { gate: true })))
+  signIn()
+  leaveSignInForm()
+  bringCode()
+  await opening
+  await vi.waitFor(() => expect(stack()).toEqual([HOME, CASTING]))
+})
+
 it('asks nobody to sign in without a network, and leaves no empty page behind', async () => {
   vi.spyOn(window.navigator, 'onLine', 'get').mockReturnValue(false)
   await openPage(`/${ABOUT}`)

@@ -8,17 +8,16 @@ import { showToast } from '@/platform/messages'
 import { readNetworkType } from '@/platform/network'
 import {
   addNavigationInterceptor,
+  addPageHooks,
   goBackOrSwitchTab,
   repeatNavigation,
   topPage,
   type NavigationCall,
 } from '@/platform/page-host'
-import { sessionRecovery } from './session-recovery'
+import { sessionRecovery, SIGN_IN_AFTER_MS } from './session-recovery'
 import { captureWhereabouts } from './whereabouts'
 
 const SIGN_IN_ROUTE = 'pages/auth/login'
-/** After this the form opens: people who have waited so long may as well type. */
-const LIMIT_MS = 4000
 const QUICK_MS = 300
 
 type OpenCall = Exclude<NavigationCall, { kind: 'back' }>
@@ -43,9 +42,12 @@ export function installSignInGate(): () => void {
     const isStillThere = captureWhereabouts()
     const isWanted = (): boolean => isAwaited === isStillThere && isStillThere()
     isAwaited = isStillThere
-    const timer = setTimeout(() => (withdraw = showToast({ text: '正在恢复登录…', durationMs: LIMIT_MS })), QUICK_MS)
+    const timer = setTimeout(
+      () => (withdraw = showToast({ text: '正在恢复登录…', durationMs: SIGN_IN_AFTER_MS })),
+      QUICK_MS,
+    )
     let withdraw = (): void => undefined
-    await Promise.race([sessionRecovery.restore(), pause(LIMIT_MS)])
+    await Promise.race([sessionRecovery.restore(), pause(SIGN_IN_AFTER_MS)])
     clearTimeout(timer)
     withdraw()
     const isOffline = !hasConsumerSession() && (await readNetworkType()) === 'none'
@@ -55,14 +57,27 @@ export function installSignInGate(): () => void {
     if (isAwaited === isStillThere) isAwaited = undefined
   }
 
-  return addNavigationInterceptor((call) => {
-    const asks = call.kind !== 'back' && routePathOf(call.url) === SIGN_IN_ROUTE
+  let isFormForGuest = false
+  const removeHooks = addPageHooks({
+    ready({ route }) {
+      // Their session came back while the form was loading.
+      if (route === SIGN_IN_ROUTE && isFormForGuest && hasConsumerSession()) leaveSignInForm()
+    },
+  })
+  const removeInterceptor = addNavigationInterceptor((call) => {
+    if (call.kind === 'back' || routePathOf(call.url) !== SIGN_IN_ROUTE) return 'pass'
     // Whose session has just ended is told so, even if somebody else has signed in in another window.
-    if (!asks || parseLoginRedirect(call.url)?.expired || isLetThrough) return 'pass'
+    const isExpired = parseLoginRedirect(call.url)?.expired === true
+    isFormForGuest = !isExpired && !hasConsumerSession()
+    if (isExpired || isLetThrough) return 'pass'
     if (!awaitedAccount.isAwaited && !sessionRecovery.isWorthAsking()) return 'pass'
     void recover(call)
     return 'refuse'
   })
+  return () => {
+    removeHooks()
+    removeInterceptor()
+  }
 }
 
 /** Without a network nobody can sign in. A page that shows nothing to guests closes again. */

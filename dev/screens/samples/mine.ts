@@ -145,6 +145,8 @@ const nothing: Partial<MineHomeProps> = {
   premiereState: 'ready',
 }
 
+const awaited = { name: '林晚', avatarUrl: '', isTrying: false }
+
 export default {
   MineHomeScreen: sampleOf(() => import('@/features/me/home/MineHomeScreen.vue'), {
     route: 'pages/me/mine-home',
@@ -174,7 +176,8 @@ export default {
     shell: { tab: 'me', insetTop: 'immersive' },
     states: {
       guest: { initialWorksTab: 'premieres' },
-      awaited: { awaited: { name: '林晚', avatarUrl: '', isTrying: false } },
+      awaited: { awaited: { ...awaited, line: '网络异常，恢复后自动登录', waits: true } },
+      late: { awaited: { ...awaited, line: '暂时无法恢复登录', waits: false } },
     },
   }),
 }

@@ -33,6 +33,7 @@ function openBrowser() {
       if (storage.isFull) throw new Error('full')
       stored.set(key, text)
     },
+    remove: (key) => void stored.delete(key),
     withLock(_name, action) {
       const hasWaited = waiting > 0
       waiting += 1
@@ -178,5 +179,6 @@ it('signs in and out, and lets guests read, whatever has become of the storage',
   storage.isFull = true
   const alone = openTab()
   signIn(alone)
+  expect(await alone.read()).toBe('ok')
   expect(alone.session.getAccessToken()).toBe(service.validToken)
 })

@@ -103,7 +103,9 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
     try {
       tabs.write(key, JSON.stringify(marker))
     } catch {
-      // The storage is full. Signing in and out must work all the same; each tab is then on its own.
+      // The storage is full. Signing in and out must work all the same; each tab is then on its own. What an old marker says of
+      // somebody who has left would end the new session.
+      tabs.remove(key)
       return
     }
     known = marker

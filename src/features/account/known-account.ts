@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 import { steadyStorage } from '@/platform/steady-storage'
-import { awaitedAccount, KNOWN_ACCOUNT_KEY } from './awaited-account'
+import { awaitedAccount, describeAwaited, isOnlyAwaited, KNOWN_ACCOUNT_KEY } from './awaited-account'
 import type { ConsumerProfile } from './consumer-profile'
 import { getConsumerLoginIdentity } from './login-identity'
 
@@ -23,10 +23,17 @@ export function readKnownAccount(): KnownAccount {
   return { userId: text(stored.userId), name: text(stored.name), avatarUrl: text(stored.avatarUrl) }
 }
 
-export type AwaitedPerson = Omit<KnownAccount, 'userId'> & { isTrying: boolean }
+export interface AwaitedPerson extends Omit<KnownAccount, 'userId'> {
+  line: string
+  isTrying: boolean
+  /** They can only wait; otherwise they may sign in anew. */
+  waits: boolean
+}
 
 /** For the screen that a guest would see otherwise. */
 export const useAwaitedPerson = () =>
   computed<AwaitedPerson | undefined>(() =>
-    awaitedAccount.isAwaited ? { ...readKnownAccount(), isTrying: awaitedAccount.isTrying } : undefined,
+    awaitedAccount.isAwaited
+      ? { ...readKnownAccount(), line: describeAwaited(), isTrying: awaitedAccount.isTrying, waits: isOnlyAwaited() }
+      : undefined,
   )

@@ -242,6 +242,16 @@ it('sends the file that was picked last, and lets the result page know', async (
   expect(resolveCastCompletion({ ...completion, mediaId: 'other' }).realComplete).toBe(false)
 })
 
+it('knows the name of the work also when the invitation could not be read before its material was sent', async () => {
+  await (await open(useCastAcceptPage)).accept()
+  await order({ path: ALL, method: 'GET', does: 'refuse', status: 503, times: 1 })
+  const page = await open(useCastUploadPage)
+  await page.selectVoice()
+  await page.submit()
+  expect(page.state.context.workTitle).not.toBe('参演作品')
+  expect(castSubmissionHandoff.read()?.workTitle).toBe(page.state.context.workTitle)
+})
+
 const LOST = { text: '素材上传结果未知，请检查网络后重新提交', kind: 'warning' }
 it.each([
   ['drop-request', false, 0, { text: '素材上传失败，请检查网络', kind: 'danger' }],

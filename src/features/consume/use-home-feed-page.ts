@@ -140,6 +140,7 @@ export function useHomeFeedPage(setup: HomeFeedPageSetup = {}) {
     danmaku,
     heartbeat,
     preparer: { update: observers.updatePreparer, clear: preparer.clear },
+    readLikesAsKnown: engagement.readAsKnown,
     forgetOpening: fullPlayer.forgetOpening,
     pauseWatchReward: rewardClock.pause,
     dispose() {

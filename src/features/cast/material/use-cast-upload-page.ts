@@ -91,11 +91,22 @@ export function useCastUploadPage() {
     else tell(chineseTextOr(result.message, '暂时无法读取邀请，请重新读取'), 'warning')
   }
 
-  function show(read: CastInvitationDetail): void {
+  function nameWork(read: CastInvitationDetail): void {
     invitation = read
     state.work = workOf(read)
     const roleName = read.roleName || state.context.roleName
     state.context = { ...state.context, workTitle: state.work.title, roleName }
+  }
+
+  /** The invitation may not have been read before its material was sent: a guest became known, or the connection was bad. */
+  async function readNames(): Promise<void> {
+    const own = loads
+    const result = invitation ? undefined : await fetchCastInvitation(link)
+    if (own === loads && result?.ok) nameWork(result.data.invitation)
+  }
+
+  function show(read: CastInvitationDetail): void {
+    nameWork(read)
     // After a lost answer, or when a browser has loaded the page again, this tells that the upload arrived.
     if (read.creatorReviewState === 'pending' && read.mediaId) tell(MATERIAL_RECEIVED, 'info')
     if (read.creatorReviewState !== 'reupload_requested') return
@@ -146,11 +157,17 @@ export function useCastUploadPage() {
     tell('正在上传素材…', 'info')
     const isOffline = (await readNetworkType()) === 'none'
     const result = await uploadCastMaterial({ invitationId, capability, filePath: selection.filePath })
-    if (result.ok) await handOver(submission, result.data)
-    else await explain(result, isOffline)
-    // What it says stands on the page, too.
-    if (!result.ok && !ways.isHere()) ways.toast({ text: state.notice?.text ?? '', about: `《${state.work.title}》` })
+    if (result.ok) {
+      // They go along to the next page.
+      await readNames()
+      await handOver(submission, result.data)
+    } else {
+      await explain(result, isOffline)
+      // What it says stands on the page, too.
+      if (!ways.isHere()) ways.toast({ text: state.notice?.text ?? '', about: `《${state.work.title}》` })
+    }
     state.isUploading = false
+    void readNames()
   }
 
   /** The same file may be sent again: the server knows it. */

@@ -74,15 +74,13 @@ it('reads somebody once more who changed while they were read, for all who wait'
   expect([await later, asked()]).toEqual([await loading, 2])
 })
 
-it('keeps no answer that came after somebody else has signed in', async () => {
+it('asks once more in the name of whoever has signed in meanwhile', async () => {
   const loading = fetchPublicProfile('u1')
   await pass(50)
   app.signIn('ben')
   await pass(1000)
-  expect(await loading).toMatchObject({ ok: false })
-  void fetchPublicProfile('u1')
-  await pass(1000)
-  expect(asked()).toBe(2)
+  expect(await loading).toMatchObject({ ok: true })
+  expect([await fetchPublicProfile('u1'), asked()]).toEqual([await loading, 2])
 })
 
 it.each<[object, string]>([

@@ -1,7 +1,7 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { ageMs } from '@/platform/clock'
-import { contentFailure, contentFailureOf, type ContentResult } from './content-failure'
+import { contentFailureOf, type ContentResult } from './content-failure'
 import { decodeProfilePage, type PublicProfilePage } from './profile-page'
 
 /** "anonymous-preview" shows people how strangers see them. */
@@ -51,8 +51,8 @@ export async function fetchPublicProfile(
   const request = fetchFresh(userId, mode).then((result): typeof result | Promise<typeof result> => {
     const isOvertaken = running.get(key) !== request
     if (!isOvertaken) running.delete(key)
-    if (keyOf(userId, mode) !== key) return contentFailure('stale', '资料或会话已变化')
-    if (isOvertaken) return fetchPublicProfile(userId, mode)
+    // A guest may have become known meanwhile.
+    if (isOvertaken || keyOf(userId, mode) !== key) return fetchPublicProfile(userId, mode)
     if (result.ok) pages.set(key, { writtenAt: Date.now(), page: result.data })
     return result
   })

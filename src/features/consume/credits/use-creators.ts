@@ -1,4 +1,5 @@
 import { onScopeDispose, shallowRef } from 'vue'
+import { isTransientFailure } from '../content/content-failure'
 import { fetchPublicProfile } from '../content/public-profile'
 import { fetchReleaseConsumption } from '../content/release-consumption'
 
@@ -44,5 +45,6 @@ async function findCreators(releaseId: string, shareToken: string): Promise<Part
   if (!ownerUserId) return { message: '主创信息未公开' }
   const profile = await fetchPublicProfile(ownerUserId)
   const { displayName, avatarUrl } = profile.ok ? profile.data : { displayName: ownerDisplayName, avatarUrl: null }
-  return { list: [{ name: displayName || '作者', role: '作者', userId: profile.ok ? ownerUserId : '', avatarUrl }] }
+  const userId = profile.ok || isTransientFailure(profile) ? ownerUserId : ''
+  return { list: [{ name: displayName || '作者', role: '作者', userId, avatarUrl }] }
 }

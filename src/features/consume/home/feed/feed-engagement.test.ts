@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { signOut } from '../../../../../tests/support/account-app'
 import { sampleEntry } from '../../../../../tests/support/home-feed'
 import {
   feedPage,
@@ -102,4 +103,27 @@ it('keeps quiet when somebody else is signed in by the time the answer comes, an
   app.restart()
   void page.feed.favorite(card)
   expect([page.feed.loginAction.value, asked('POST /api/v1/favorites')]).toEqual(['收藏', 0])
+})
+
+it('shows a guest who signs in their own likes on the works that were there before', async () => {
+  page.close()
+  signOut()
+  app.server.pages = { '': feedPage([sampleEntry('a', { likeCount: 7 }), sampleEntry('b', { likeCount: 2 })]) }
+  app.server.answers[RELEASE] = () => read(true)
+  const { publicContentCard } = sampleEntry('b')
+  app.server.answers['GET /api/v1/releases/b'] = () => ({ data: { ...(read(true).data as object), publicContentCard } })
+  page = openHomePage()
+  await pass(1000)
+  page.hide()
+  app.signIn('ana')
+  await pass(1000)
+  page.show()
+  await pass(1000)
+  expect([heart(), heart(1)]).toEqual([
+    [true, 7],
+    [false, 2],
+  ])
+  page.feed.onActiveIndex(1)
+  await pass(1000)
+  expect(heart(1)).toEqual([true, 2])
 })

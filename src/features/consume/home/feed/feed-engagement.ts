@@ -1,10 +1,12 @@
 import { getAccountState } from '@/features/account/account-state'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { waysFromHere } from '@/platform/page-host'
-import { reactive, ref } from 'vue'
+import { reactive, ref, watch } from 'vue'
 import { engagementCache, type EngagementKind } from '../../content/engagement-cache'
 import { readEngagement, writeEngagement } from '../../content/engagement-state'
 import type { FeedItem } from '../../content/feed-item'
+import { fetchConsumptionLate } from '../../content/late-consumption'
 import type { PublicContentCard } from '../../content/public-content-card'
 import type { HomeFeedCore } from './home-feed-core'
 
@@ -41,6 +43,30 @@ export function createFeedEngagement(core: HomeFeedCore) {
     revision.value += 1
     view.items.value = view.items.value.map(project)
   })
+
+  /** Works that were loaded for a guest who has become known since. Each learns their likes when it comes on stage. */
+  let loadedForGuest = new Set<string>()
+
+  async function readOwnLikes(): Promise<void> {
+    const releaseId = core.activeContentItem()?.releaseId ?? ''
+    if (!loadedForGuest.delete(releaseId)) return
+    const isCurrent = captureSessionCurrency()
+    const result = await fetchConsumptionLate(releaseId)
+    if (!isCurrent()) return
+    if (!result.ok) return void loadedForGuest.add(releaseId)
+    view.items.value = view.items.value.map((item) => {
+      if (item.itemType !== 'content' || item.releaseId !== releaseId) return item
+      // What they have tapped meanwhile is newer. The number of likes has counted theirs all along.
+      const isTapped = (kind: EngagementKind): boolean => engagementCache.get(releaseId, kind) !== undefined
+      const { viewerLiked = false, viewerFavorited = false } = result.data
+      return {
+        ...item,
+        viewerLiked: isTapped('like') ? item.viewerLiked : viewerLiked,
+        viewerFavorited: isTapped('favorite') ? item.viewerFavorited : viewerFavorited,
+      }
+    })
+  }
+  const stopFollowing = watch(view.activeIndex, readOwnLikes)
 
   async function toggle({ releaseId }: PublicContentCard, kind: EngagementKind): Promise<ToggleResult> {
     const item = view.items.value.find((shown) => shown.itemType === 'content' && shown.releaseId === releaseId)
@@ -101,7 +127,15 @@ export function createFeedEngagement(core: HomeFeedCore) {
       return revision.value >= 0 && engagementCache.get(releaseId, kind) === null
     },
     interactionPending: (releaseId: string, kind: EngagementKind): boolean => pending.has(keyOf(releaseId, kind)),
-    dispose: stopListening,
+    /** A guest has become known, and their list stays. */
+    readAsKnown(): void {
+      loadedForGuest = new Set(view.items.value.map(({ releaseId }) => releaseId ?? ''))
+      void readOwnLikes()
+    },
+    dispose(): void {
+      stopListening()
+      stopFollowing()
+    },
   }
 }
 

@@ -20,6 +20,7 @@ interface LifecycleParts {
   danmaku: LateDanmaku
   heartbeat: { pause(): void }
   preparer: { update(): void; clear(): void }
+  readLikesAsKnown(): void
   forgetOpening(): void
   pauseWatchReward(): void
   dispose(): void
@@ -114,8 +115,9 @@ export function useFeedLifecycle(core: HomeFeedCore, parts: LifecycleParts) {
     read() {
       if (!memory.hasLoaded) return
       if (view.mode.value !== 'ready' || view.items.value.length === 0) return isExpired() ? undefined : comeBack()
-      // The list stays, and what is the viewer's own comes with the next works.
+      // The list stays, and learns what is the viewer's own.
       memory.sessionGeneration = account.getSessionGeneration()
+      parts.readLikesAsKnown()
       void core.loadMore()
     },
     forget() {
