@@ -6,6 +6,7 @@ import { requireConsumerSession } from '@/features/account/session-guard'
 import { showActionSheet, showModal, showToast } from '@/platform/messages'
 import { openPage, waysFromHere } from '@/platform/page-host'
 import { blockUser, type BlockTarget } from './block-user'
+import { onPersonBlocked } from './blocked-people'
 import { safetyConnections } from './safety-connections'
 
 export interface SafetyTarget extends Omit<BlockTarget, 'userId'> {
@@ -97,12 +98,15 @@ export function useSafetyActions(target: () => SafetyTarget, onBlocked: () => vo
   async function sendBlock(asked: BlockTarget, current: number): Promise<void> {
     state.isBlocking = true
     const [isSameSession, ways] = [captureSessionCurrency(), waysFromHere()]
+    // At once: a talk with somebody who is blocked closes by itself, and the comment that these actions belong to is gone.
+    const stopListening = onPersonBlocked(() => {
+      if (isSameSession()) ways.toast({ text: '已加入黑名单', icon: 'success' })
+    })
     const isConfirmed = await blockUser(asked).then(
       () => true,
       () => false,
     )
-    // The comment that these actions belong to may be gone by now, along with everything that its author has written.
-    if (isConfirmed && isSameSession()) ways.toast({ text: '已加入黑名单', icon: 'success' })
+    stopListening()
     if (current !== generation) return
     state.isBlocking = false
     if (!isConfirmed && !ways.isHere()) return ways.toast({ text: '未确认，请到黑名单核对', about: '拉黑' })
