@@ -61,8 +61,9 @@ export function createTalkEnding(room: ConversationRoom, { focus, story, writing
       notice,
     }
   })
-  // Phones end an app without a word.
-  watch(now, () => {
+  // Phones end an app without a word, also right after the last one.
+  const lastRowId = computed(() => room.conversation.messages.value.at(-1)?.id)
+  watch([now, lastRowId], () => {
     if (kept.value === null && room.isReady.value) room.keepSnapshot()
   })
 
