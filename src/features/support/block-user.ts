@@ -23,7 +23,8 @@ export async function blockUser(target: BlockTarget, loadClient = loadConsumerAp
   const reply = decode(blockedSchema, (await client.request(path, { method: 'PUT' })).data)
   if (!isAuthor && reply.userId !== target.userId) throw new Error('block_not_confirmed')
   const commentId = target.source === 'comment' ? target.targetId.split('/')[1] : undefined
-  tellPersonBlocked({ userId: reply.userId || target.userId, commentId })
+  const conversationId = target.source === 'private' ? target.targetId : undefined
+  tellPersonBlocked({ userId: reply.userId || target.userId, commentId, conversationId })
   await safetyConnections.refreshAfterBlock?.()
 }
 

@@ -1,10 +1,12 @@
 import { createListeners } from '@/lib/listeners'
 
-/** Somebody whom the viewer has just blocked, and what they wrote where that happened. */
+/** Somebody whom the viewer has just blocked, and where that happened. */
 export interface BlockedPerson {
   /** Unknown for a comment whose author isn't named. */
   userId?: string
   commentId?: string
+  /** The talk with them: its page may not know who they are. */
+  conversationId?: string
 }
 
 interface Written {

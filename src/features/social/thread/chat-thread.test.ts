@@ -5,6 +5,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { copies } from '@/api/own-changes'
 import { getAccountState } from '@/features/account/account-state'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
+import { blockUser } from '@/features/support/block-user'
 import { findSamplePerson } from '../../../../service/people'
 import { signOut } from '../../../../tests/support/account-app'
 import { openBackEnd } from '../../../../tests/support/back-end'
@@ -104,6 +105,13 @@ it('asks nobody for a conversation without a name', async () => {
   await pass(60_000)
   expect(thread.text()).toContain('会话链接不完整，请从消息列表重新进入')
   expect(readAtMs).toEqual([])
+})
+
+it('closes once its other person is blocked, also while nobody knows who that is', async () => {
+  const thread = await open()
+  const userId = findSamplePerson('linwan')?.userId ?? ''
+  await blockUser({ source: 'private', targetId: conversationId, userId })
+  expect(thread.emitted('blocked')).toHaveLength(1)
 })
 
 it('asks less and less often while nothing can be read, and every five seconds otherwise', async () => {
