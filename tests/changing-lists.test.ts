@@ -68,7 +68,7 @@ it.each(Object.entries(LISTS))('shows everything once, and stays where it is: %s
   const reply = (await (await openOtherPhone(app, list.as)).read(list.source)) as { items: object[] }
   const items = reply.items.filter((item) => !list.isAlike?.(item))
   const [path = ''] = list.source.split('?')
-  if (!list.change) await app.service.fail({ path: `/api/v1/${path}`, does: 'refuse', status: 400, times: 1 })
+  if (!list.change) await app.service.fail({ path: `/api/v1/${path}`, does: 'refuse', status: 410, times: 1 })
   await expect
     .poll(async () => {
       if (await more.isEnabled({ timeout: 100 }).catch(() => false)) await more.tap()

@@ -14,15 +14,6 @@ it('takes any status for an answer', async () => {
   expect([status, headers['retry-after'], new TextDecoder().decode(bytes)]).toEqual([503, '3', '忙'])
 })
 
-it('asks the server again for what is gone, since browsers would never do so', async () => {
-  const answers = { default: new Response('没了', { status: 410 }), reload: new Response('又有了') }
-  vi.stubGlobal(
-    'fetch',
-    async (_url: string, { cache = 'default' }: { cache?: 'default' | 'reload' }) => answers[cache],
-  )
-  expect((await sendHttp({ url: '/api' }).response).status).toBe(200)
-})
-
 it('gives up at once when told to, and by itself when the time is over', async () => {
   vi.stubGlobal('fetch', silence)
   const aborted = sendHttp({ url: '/api' })

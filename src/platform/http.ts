@@ -24,7 +24,6 @@ export interface HttpCall {
 }
 
 const DEFAULT_TIMEOUT_MS = 60_000
-const GONE = 410
 
 export function sendHttp(request: HttpRequest): HttpCall {
   const controller = new AbortController()
@@ -39,10 +38,10 @@ export function sendHttp(request: HttpRequest): HttpCall {
 async function receive(request: HttpRequest, signal: AbortSignal): Promise<HttpResponse> {
   const { url, method = 'GET', headers, body, credentials } = request
   const sentAtMs = monotonicNowMs()
-  const ask = (cache?: RequestCache) => fetch(url, { method, headers, body, credentials, signal, cache })
-  let response = await ask()
-  // Browsers keep this answer for good, though what was gone may be there again.
-  if (response.status === GONE && method === 'GET') response = await ask('reload')
+  // Browsers would keep a 410 for good, though what was gone may be there again. An upload stays as it is: its store may keep the
+  // header that "no-store" adds.
+  const cache = method === 'GET' ? 'no-store' : undefined
+  const response = await fetch(url, { method, headers, body, credentials, signal, cache })
   noteAnswerDate(response.headers, sentAtMs)
   return {
     status: response.status,
