@@ -35,17 +35,23 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     pages.fetch(JSON.stringify([accountId, generation, writes, cursor]), () => api.getInbox({ cursor }), 0)
 
   /** From the newest entry on, as many as are wanted, if there are so many. */
-  const readFromTop = (visit: InboxVisit, rowCount: number): Promise<InboxAnswer> =>
-    readRows<StoryInboxSnapshot, StoryInboxFailure>(
+  async function readFromTop(visit: InboxVisit, rowCount: number): Promise<InboxAnswer> {
+    let hasLaterPages = false
+    const answer = await readRows<StoryInboxSnapshot, StoryInboxFailure>(
       {
         keyOf: inboxItemKey,
-        read({ cursor }) {
-          visit.hasLaterPages = cursor !== null
-          return fetchPage(visit, cursor)
+        async read({ cursor, before }) {
+          hasLaterPages = cursor !== null
+          const page = await fetchPage(visit, cursor)
+          // The first page may be the only one that lists tasks.
+          return page.ok && before ? { ok: true, data: mergeInboxSnapshots(before, page.data) } : page
         },
       },
       { rowCount },
     )
+    if (answer.ok) visit.hasLaterPages = hasLaterPages
+    return answer
+  }
 
   const isCurrent = (visit: InboxVisit, epoch: number): boolean =>
     inbox.syncSession() === visit && visit.epoch === epoch
@@ -55,6 +61,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     const revision = ++visit.revision
     if (!preserveHistory) {
       visit.listing += 1
+      visit.isOutdated = true
     }
     inbox.change({ ...(!preserveHistory && { status: 'loading' }), isFresh: false, error: null })
     return () => isCurrent(visit, epoch) && visit.revision === revision
@@ -63,8 +70,8 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
   let newest: Promise<InboxAnswer>
 
   /**
-   * With `preserveHistory` only the first page is read, and what stands below it stays; without it, all that is shown. Of several refreshes under way
-   * everybody gets the newest one's answer.
+   * With `preserveHistory` only the first page is read, and what stands below it stays; without it, all that is shown. Of
+   * several refreshes under way everybody gets the newest one's answer.
    */
   function refresh(options: { preserveHistory?: boolean } = {}): Promise<InboxAnswer> {
     const own: Promise<InboxAnswer> = read(options).then((answer) => {
@@ -82,6 +89,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     if (!accountId) return inboxSignInFailure('请先登录后查看我的故事')
     const known = inbox.getState().snapshot
     const isWanted = beginRefresh(visit, preserveHistory)
+    const isWhole = visit.isOutdated
     const giveUp = () => (isCurrent(visit, epoch) ? 'overtaken' : staleAnswer('账号已切换，忽略旧请求'))
 
     const [readMark, cached] = await Promise.all([
@@ -93,7 +101,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     if (readMark) visit.readMark = readMark
     if (cached) inbox.showSnapshot(known ? mergeInboxSnapshots(known, cached) : cached)
 
-    const page = await (preserveHistory ? fetchPage(visit) : readFromTop(visit, known?.items.length ?? 0))
+    const page = await (isWhole ? readFromTop(visit, known?.items.length ?? 0) : fetchPage(visit))
     if (!isWanted()) return giveUp()
     if (!page.ok) {
       inbox.showFailure(page, page.kind === 'unauthenticated' ? 'unauthenticated' : 'unknown')
@@ -101,8 +109,9 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     }
     // A later page may have come in the meantime, and a list that grows keeps it.
     const base = (preserveHistory ? null : known) ?? inbox.getState().snapshot ?? EMPTY_INBOX
-    const merge = preserveHistory && visit.hasLaterPages ? mergeKeepingHistory : mergeInboxSnapshots
+    const merge = !isWhole && visit.hasLaterPages ? mergeKeepingHistory : mergeInboxSnapshots
     const snapshot = merge(base, page.data)
+    visit.isOutdated = false
     inbox.showSnapshot(snapshot, true)
     void cache.writeSnapshot(accountId, snapshot)
     return { ok: true, data: snapshot }

@@ -33,6 +33,8 @@ export interface InboxVisit extends Readonly<InboxSession> {
   /** Grows whenever the list begins anew with its first page. */
   listing: number
   hasLaterPages: boolean
+  /** All that is shown was to be read again, and that hasn't worked yet. */
+  isOutdated: boolean
   readMark: ReadMark
   /** Grows with every change of a story: what was asked before doesn't know of it. */
   writes: number
@@ -108,6 +110,7 @@ const visitOf = (session: InboxSession): InboxVisit => ({
   revision: 0,
   listing: 0,
   hasLaterPages: false,
+  isOutdated: false,
   writes: 0,
   readMark: NOTHING_READ,
 })

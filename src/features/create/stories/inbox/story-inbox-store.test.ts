@@ -124,6 +124,20 @@ it('still reaches older stories when the server has forgotten where the list end
   expect(keys()).toEqual(['story:a2', 'story:a1'])
 })
 
+it('reads all pages again after a change, also when it is time to look at the first one', async () => {
+  const [first, more] = [inboxOf({ items: [storyOf('a2')], nextCursor: 'p2' }), `${INBOX}?cursor=p2`]
+  const { store, answers } = openInbox({ [INBOX]: [first], [more]: [inboxOf({ items: [storyOf('a1')] })] })
+  await store.refresh()
+  await store.loadMore()
+  answers[INBOX] = [{ ...first, activeTasks: [taskOf('t1')] }]
+  answers[more] = [lost, inboxOf({ items: [storyOf('a1', { title: '新名' })] })]
+  await store.refresh()
+  await store.refresh({ preserveHistory: true })
+  const { items, activeTasks } = store.getState().snapshot ?? inboxOf()
+  expect(items).toMatchObject([{ assetId: 'a2' }, { assetId: 'a1', title: '新名' }])
+  expect(activeTasks).toMatchObject([{ creationTaskId: 't1' }])
+})
+
 it('gives the newest list to everybody who waits, and asks anew after a story was renamed', async () => {
   const [first, second] = [later(), later()]
   const { store, count } = openInbox({
