@@ -152,7 +152,7 @@ export function useUserProfilePage() {
     leaveBlocked: () => void ways.close(leave),
     openWork: (card: ProfileWork) => openings.openWork(card, isOwnWork(card)),
     openPremiere: (premiere: PublicPremiereItem) => openings.openPremiere(premiere, isSelf.value),
-    loadPremieres: premieres.load,
+    loadPremieres: (): Promise<void> => premieres.load(premieres.state.value.items.length > 0),
     openRelationships(tab: 'following' | 'fans'): void {
       void openPage('/pages/social/relationship-center', { tab, userId: isSelf.value ? '' : userId.value })
     },
