@@ -17,7 +17,7 @@ export interface PageAsk<Page extends AnyPage> {
   cursor: CursorOf<Page> | null
   /** The page above it. */
   before: NoInfer<Page> | null
-  /** So many rows are still wanted. Who can read them at once saves calls. */
+  /** So many rows are still wanted, one at least. Who can read them at once saves calls: see `limitFor`. */
   rowCount: number
 }
 
@@ -36,6 +36,10 @@ interface Wish<Page extends AnyPage> {
   isWanted?(): boolean
 }
 
+/** How many rows to ask a server for that gives up to `most` at once: whole pages, so that no list grows by a single row. */
+export const limitFor = (rowCount: number, most: number, pageSize = 20): number =>
+  Math.min(Math.ceil(rowCount / pageSize) * pageSize, most)
+
 /** Then a list that never rests is shown as it comes, and a page that is still refused has failed. */
 const MOST_BEGINNINGS = 3
 
@@ -53,7 +57,7 @@ export async function readRows<Page extends AnyPage, Why extends AnyFailure>(
   let cursor = (above?.nextCursor ?? null) as CursorOf<Page> | null
   let before = above?.page ?? null
   for (let beginnings = 1; ;) {
-    const answer = await read({ cursor, before, rowCount: rowCount - rows.size })
+    const answer = await read({ cursor, before, rowCount: Math.max(1, rowCount - rows.size) })
     // The server has forgotten the place, or rows may be missing above it.
     const isPlaceLost = answer.ok
       ? before !== null && hasMoved?.(before, answer.data)

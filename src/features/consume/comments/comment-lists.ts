@@ -1,5 +1,5 @@
 import { isRefusal } from '@/api/api-client-error'
-import { readRows } from '@/components/list/read-rows'
+import { limitFor, readRows } from '@/components/list/read-rows'
 import { isBlocking, type CommentFailure } from './comment-failures'
 import type { CommentItem, CommentsPage } from './comment-records'
 import { listComments, type ListCommentsOptions } from './comment-service'
@@ -29,7 +29,7 @@ export async function readComments(
     {
       keyOf: ({ commentId }) => commentId,
       read: ({ cursor, rowCount }) =>
-        listComments(releaseId, { ...filter, cursor, limit: Math.min(Math.max(PAGE_SIZE, rowCount), MOST_COMMENTS) }),
+        listComments(releaseId, { ...filter, cursor, limit: limitFor(rowCount, MOST_COMMENTS) }),
     },
     { rowCount: Math.max(1, start === null ? shownCount : shownCount + 1) },
   )

@@ -1,6 +1,6 @@
 import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readRows } from '@/components/list/read-rows'
+import { limitFor, readRows } from '@/components/list/read-rows'
 import { withQuery } from '@/lib/query'
 import type { Failure } from '@/lib/result'
 import { isAbortedRequest, launchFailure, type LaunchFailureKind, type LaunchResult } from '../wire-rules'
@@ -22,12 +22,11 @@ interface PremiereHubRequest extends Partial<HubCursor> {
   signal?: AbortSignal
 }
 
-const FEWEST_TICKETS = 20
 const MOST_TICKETS = 50
 
 /** All that the premiere tab lists for the signed-in person. */
 export async function fetchPremiereHub(request: PremiereHubRequest = {}): Promise<LaunchResult<PremiereHub>> {
-  const { limit = FEWEST_TICKETS, afterStartsAt, afterPremiereId, ticketTab, signal } = request
+  const { limit = 20, afterStartsAt, afterPremiereId, ticketTab, signal } = request
   if (!Number.isInteger(limit) || limit < 1 || limit > MOST_TICKETS)
     return launchFailure('invalid', 'hub_limit_invalid')
   const isFirstPage = afterStartsAt === undefined && afterPremiereId === undefined
@@ -68,7 +67,7 @@ export async function readPremiereHub({
       async read({ cursor, before, rowCount: wanted }) {
         const reply = await fetchPremiereHub({
           ...cursor,
-          limit: Math.min(Math.max(FEWEST_TICKETS, wanted), MOST_TICKETS),
+          limit: limitFor(wanted, MOST_TICKETS),
           ticketTab: before?.tabSummary?.selected ?? ticketTab,
           signal,
         })

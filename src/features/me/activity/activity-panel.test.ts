@@ -83,7 +83,7 @@ it('keeps all rows that were read when they can’t be read again, and then asks
   isBroken = false
   app.server.calls.length = 0
   await panel.press('重试')
-  expect([panel.titles().length, limits()]).toEqual([45, ['45']])
+  expect([panel.titles().length, limits()]).toEqual([45, ['60']])
   expect(panel.view.text()).not.toMatch(/更新失败|加载更多/)
 })
 

@@ -1,4 +1,5 @@
 import { createPagedList, type PagedList } from '@/components/list/paged-list'
+import { limitFor } from '@/components/list/read-rows'
 import { createAccountCursorList, type AccountCursorList } from '@/features/consume/content/account-cursor-list'
 import type { CodedResult, CursorPage, CursorPageOptions } from '@/features/consume/content/cursor-page'
 import type { CollectionFailure } from '@/features/consume/content/engagement-calls'
@@ -25,7 +26,6 @@ export interface StrictListOptions<Item> {
 
 export type StrictList<Item> = PagedList<StrictPage<Item>, CollectionFailure>
 
-const PAGE_SIZE = 20
 const LARGEST_PAGE = 100
 const CONFLICT = 409
 
@@ -42,8 +42,7 @@ export function createStrictList<Item>({ fetch, merge, ...others }: StrictListOp
     ...others,
     hasMoved: (before, now) => before.total !== null && before.total !== now.total,
     async read({ cursor, before, rowCount }) {
-      const limit = Math.min(LARGEST_PAGE, Math.max(PAGE_SIZE, rowCount))
-      const page = await fetch({ cursor, limit })
+      const page = await fetch({ cursor, limit: limitFor(rowCount, LARGEST_PAGE) })
       if (!page.ok) return page
       const merged = merge(before?.list ?? createAccountCursorList<Item>(others.owner()), page.data)
       // The list has changed since the page above, as if the server had refused to go on.
