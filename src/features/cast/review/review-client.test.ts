@@ -82,7 +82,10 @@ it('lets nobody decide before they see what was sent', async () => {
 it('asks for a reason before it refuses, and sends it without its blanks', async () => {
   const client = await openReady()
   await client.submit('decline', ' ')
-  expect(state.message).toBe('请填写处理原因。')
+  expect(state).toMatchObject({ message: '请填写处理原因。', isReasonMissing: true })
+  await client.load()
+  expect(state).toMatchObject({ message: '', isReasonMissing: false })
+  client.previewReady(state.preview?.token ?? '')
   await client.submit('request_reupload', ' 太暗了 ')
   expect(sent).toHaveBeenCalledWith('review', { action: 'request_reupload', expectedRevision: 1, reason: '太暗了' })
 })

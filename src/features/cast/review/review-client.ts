@@ -97,7 +97,7 @@ export function createCastReviewClient(options: ReviewOptions) {
       return false
     }
     const shown = ownScope === recordScope ? state.item : null
-    change({ item: shown, loading: !shown, blocked: true, message: '' })
+    change({ item: shown, loading: !shown, blocked: true, message: '', isReasonMissing: false })
     const record = await server.fetchRecord()
     if (isStale()) return false
     if (!record) {

@@ -263,6 +263,15 @@ it('finds a work that has gone online since the list was kept', async () => {
   expect((await openHotPromo()).offers.releaseId).toBe(WORK)
 })
 
+it('leaves the way to an order in its place while that is paid once more', async () => {
+  phone.pose.wallet = 'leaves'
+  const page = await openHotPromo()
+  await page.pay()
+  expect(page.isUnclear.value).toBe(true)
+  void page.result.pay()
+  expect([page.attempt.isPaying, page.isUnclear.value]).toEqual([true, true])
+})
+
 it.each([
   ['real money', 'multi', '当前暂未开放真实上热门支付。'],
   ['no payments at all', 'none', '当前暂时无法支付，请稍后再试。'],

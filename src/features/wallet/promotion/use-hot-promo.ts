@@ -86,7 +86,7 @@ export function useHotPromo() {
     }
     const isSameBuyer = captureSessionCurrency()
     const isActive = (): boolean => isInUse && isSameBuyer()
-    Object.assign(attempt, { isPaying: true, isUnclear: false, error: '', lastPurchase: null })
+    Object.assign(attempt, { isPaying: true, error: '', lastPurchase: null })
     const { orderId } = attempt
     const end = await buy(pack.value, isActive).catch(() => unclearEnd(orderId))
     if (!isActive()) return
