@@ -25,18 +25,6 @@ const bareNotice = {
   message: 'What is said above the buttons is a StateNotice in the slot "notice".',
 }
 const IN_TEMPLATES = [circle, folded, bareNotice]
-const loudNotice = {
-  key: 'tone',
-  value: 'danger',
-  element: '/^(FailedPart|StateNotice)$/',
-  message: 'What can be tried again is amber; red is for a fault in a form.',
-}
-const FORMS = [
-  'src/features/account/security/form/SecurityForm.vue',
-  'src/features/images/UploadImageConsent.vue',
-  'src/features/promo/wizard/asset-form/PromoAssetForm.vue',
-  'src/pages/me/page-inspector.vue',
-]
 
 // A list lacks the statuses and codes that a server will invent, and what was refused would count as unheard of for ever.
 const STATUS = 'Literal[raw=/^[45]\\d\\d$/]'
@@ -138,7 +126,6 @@ export default [
     rules: {
       'no-restricted-syntax': ['error', lookbehind, circle, statuses, compared],
       'vue/no-restricted-syntax': ['error', ...IN_TEMPLATES],
-      'vue/no-restricted-static-attribute': ['error', loudNotice],
       'vue/multi-word-component-names': 'off',
       'vue/no-undef-components': 'error',
       'vue/no-unused-refs': 'error',
@@ -163,6 +150,5 @@ export default [
     ignores: [...KEPT, ...NOT_KEPT],
     rules: { 'vue/no-restricted-syntax': ['error', ...IN_TEMPLATES, unkept] },
   },
-  { files: FORMS, rules: { 'vue/no-restricted-static-attribute': 'off' } },
   { files: WITH_STATUSES, rules: { 'no-restricted-syntax': ['error', lookbehind, circle, byHand] } },
 ]

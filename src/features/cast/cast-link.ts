@@ -33,7 +33,7 @@ export const castLinkQuery = ({ isSample, ...link }: CastLink) => ({ ...link, vi
 
 export interface CastStatus {
   text: string
-  kind: 'info' | 'warning' | 'danger'
+  kind: 'info' | 'warning'
 }
 
 /** The work that an invitation belongs to, as its pages show it. */

@@ -210,7 +210,7 @@ it('takes two quick taps for one acceptance', async () => {
 it.each([
   [{}, '缺少参演邀请标识', 'warning'],
   [{ invitationId: 'i1' }, '邀请缺少一次性授权凭据', 'warning'],
-  [{ invitationId: 'i1', capability: 'k', simulate: 'expired' }, '邀请已过期', 'danger'],
+  [{ invitationId: 'i1', capability: 'k', simulate: 'expired' }, '邀请已过期', 'warning'],
 ])('opens a link with %j without asking the server', async (query, text, kind) => {
   const { state } = await open(useCastAcceptPage, query)
   expect(state.notice).toEqual({ text, kind })
@@ -254,7 +254,7 @@ it('knows the name of the work also when the invitation could not be read before
 
 const LOST = { text: '素材上传结果未知，请检查网络后重新提交', kind: 'warning' }
 it.each([
-  ['drop-request', false, 0, { text: '素材上传失败，请检查网络', kind: 'danger' }],
+  ['drop-request', false, 0, { text: '素材上传失败，请检查网络', kind: 'warning' }],
   ['drop-request', true, 0, LOST],
   ['drop-answer', false, 1, { text: '素材已上传，请回查提交结果', kind: 'warning' }],
   ['drop-answer', true, 1, LOST],
@@ -341,7 +341,7 @@ it('asks for another file when the author does, and tells what became of it', as
   expect(again.state.reuploadReason).toBe('听不清')
   await again.selectVoice()
   await again.submit()
-  expect(again.state.notice).toEqual({ text: '作者要求重新上传，请更换素材后再提交', kind: 'danger' })
+  expect(again.state.notice).toEqual({ text: '作者要求重新上传，请更换素材后再提交', kind: 'warning' })
   picked = '/picked/louder.mp3'
   await again.selectVoice()
   await again.submit()
@@ -377,7 +377,7 @@ it.each([
   expect(page.state.notice).toEqual({ text, kind: 'warning' })
   await page.selectVoice()
   await page.submit()
-  expect(page.state.notice).toEqual({ text, kind: 'danger' })
+  expect(page.state.notice).toEqual({ text, kind: 'warning' })
   expect(asked).toEqual([])
 })
 

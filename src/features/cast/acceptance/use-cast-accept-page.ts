@@ -113,7 +113,7 @@ export function useCastAcceptPage() {
     state.standing = standingOf(invitation)
     if (isMaterialWanted(invitation)) return askForMaterial()
     // An invitation that was answered is no failure: its state says all.
-    if (!state.standing) tell(messageOf(inChinese(decision)) || '邀请不可用', 'danger')
+    if (!state.standing) tell(messageOf(inChinese(decision)) || '邀请不可用', 'warning')
   }
 
   function askForMaterial(): void {

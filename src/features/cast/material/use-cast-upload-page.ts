@@ -62,7 +62,7 @@ export function useCastUploadPage() {
   let keeping = Promise.resolve()
 
   const forgetKept = (): void => void keeping.then(forgetUnsentMaterial)
-  const tell = (text: string, kind: CastStatus['kind']): void => void (state.notice = { text, kind })
+  const tell = (text: string, kind: CastStatus['kind'] = 'warning'): void => void (state.notice = { text, kind })
 
   async function load(): Promise<void> {
     const own = (loads += 1)
@@ -79,16 +79,16 @@ export function useCastUploadPage() {
     const context = isSample ? SAMPLE_UPLOAD_TEXTS : { ...UPLOAD_TEXTS, ...known }
     const blank = { notice: null, reuploadReason: '', isUploading: false, canSubmit: selection !== null }
     Object.assign(state, { ...blank, selection, context, isLoading: false })
-    if (!invitationId && !isSample) return tell(NO_INVITATION, 'warning')
+    if (!invitationId && !isSample) return tell(NO_INVITATION)
     submission = createCastMaterialSubmission({ invitationId, roleName: role, visualSeed: isSample })
     if (isSample) return
-    if (!capability.trim()) return tell(NO_CAPABILITY, 'warning')
+    if (!capability.trim()) return tell(NO_CAPABILITY)
     state.isLoading = true
     const result = await fetchCastInvitation({ invitationId, capability })
     if (own !== loads) return
     state.isLoading = false
     if (result.ok) show(result.data.invitation)
-    else tell(chineseTextOr(result.message, '暂时无法读取邀请，请重新读取'), 'warning')
+    else tell(chineseTextOr(result.message, '暂时无法读取邀请，请重新读取'))
   }
 
   function nameWork(read: CastInvitationDetail): void {
@@ -111,14 +111,14 @@ export function useCastUploadPage() {
     if (read.creatorReviewState === 'pending' && read.mediaId) tell(MATERIAL_RECEIVED, 'info')
     if (read.creatorReviewState !== 'reupload_requested') return
     if (read.reviewReason) state.reuploadReason = read.reviewReason
-    else tell('作者要求重新上传素材', 'warning')
+    else tell('作者要求重新上传素材')
   }
 
   function select(kind: 'photo' | 'voice', path: string): void {
     const selection = checkCastMaterialSelection(kind, path)
     state.selection = selection.ok ? selection : null
     state.canSubmit = selection.ok && !state.isUploading
-    if (!selection.ok) return tell(selection.message, 'danger')
+    if (!selection.ok) return tell(selection.message)
     keeping = keeping.then(() => keepUnsentMaterial(link.invitationId, selection))
     tell(kind === 'photo' ? '已选择照片，可提交' : '已选择语音，可提交', 'info')
   }
@@ -129,7 +129,7 @@ export function useCastUploadPage() {
       purpose: 'cast-photo',
       success: (path) => select('photo', path),
       fail({ errMsg, userMessage }) {
-        if (!isCancelled(errMsg)) tell(userMessage || '无法打开相册或相机', 'danger')
+        if (!isCancelled(errMsg)) tell(userMessage || '无法打开相册或相机')
       },
     })
   }
@@ -137,22 +137,22 @@ export function useCastUploadPage() {
   async function selectVoice(): Promise<void> {
     if (state.isUploading) return
     const choose = anyFileChooser()
-    if (!choose) return tell('当前平台不支持选择语音文件，可先上传照片', 'warning')
+    if (!choose) return tell('当前平台不支持选择语音文件，可先上传照片')
     try {
       select('voice', await choose())
     } catch (error) {
-      if (!isCancelled(error)) tell('无法选择语音文件', 'danger')
+      if (!isCancelled(error)) tell('无法选择语音文件')
     }
   }
 
   async function submit(): Promise<void> {
     const { selection, isUploading, canSubmit } = state
     if (!canSubmit || isUploading) return
-    if (!submission) return tell(NO_INVITATION, 'danger')
-    if (link.isSample) return tell(SAMPLE_SENDS_NOTHING, 'danger')
-    if (!selection) return tell('请先选择照片或语音素材', 'danger')
+    if (!submission) return tell(NO_INVITATION)
+    if (link.isSample) return tell(SAMPLE_SENDS_NOTHING)
+    if (!selection) return tell('请先选择照片或语音素材')
     const { invitationId, capability } = link
-    if (!capability.trim()) return tell(NO_CAPABILITY, 'danger')
+    if (!capability.trim()) return tell(NO_CAPABILITY)
     Object.assign(state, { isUploading: true, canSubmit: false })
     tell('正在上传素材…', 'info')
     const isOffline = (await readNetworkType()) === 'none'
@@ -176,9 +176,9 @@ export function useCastUploadPage() {
     if (lost?.now) invitation = lost.now
     if (lost?.state === 'arrived') {
       forgetKept()
-      tell(LOOK_AGAIN, 'warning')
-    } else if (lost?.state === 'unknown' && !failure.status) tell(UNKNOWN, 'warning')
-    else tell(chineseTextOr(failure.message, '素材上传结果无效'), failure.blocked ? 'warning' : 'danger')
+      tell(LOOK_AGAIN)
+    } else if (lost?.state === 'unknown' && !failure.status) tell(UNKNOWN)
+    else tell(chineseTextOr(failure.message, '素材上传结果无效'))
     state.canSubmit = true
   }
 
@@ -187,7 +187,7 @@ export function useCastUploadPage() {
     submission = binding.submission
     if (!binding.ok || !isCastSubmissionBound(submission)) {
       state.canSubmit = true
-      return binding.ok ? tell(LOOK_AGAIN, 'warning') : tell(binding.message, 'danger')
+      return tell(binding.ok ? LOOK_AGAIN : binding.message)
     }
     const { mediaId, componentId: transportAssetId } = answer
     const { invitationId, roleName, castSubmissionId } = submission
@@ -198,7 +198,7 @@ export function useCastUploadPage() {
     state.reuploadReason = ''
     tell(MATERIAL_RECEIVED, 'info')
     const outcome = await ways.open('/pages/cast/cast-complete', { outcome: 'bound', mediaId, role: roleName })
-    if (!outcome.ok && outcome.reason === 'failed') tell('素材已上传，结果页跳转失败，请回查', 'warning')
+    if (!outcome.ok && outcome.reason === 'failed') tell('素材已上传，结果页跳转失败，请回查')
   }
 
   useVisitor({

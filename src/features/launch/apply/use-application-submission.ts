@@ -11,7 +11,7 @@ import type { SubmissionPhase } from './submission-phases'
 import type { PremiereApplicationResult } from './submission-results'
 import type { CeremonyVoiceQuote } from './voice-quote'
 
-export type ApplyStatusKind = 'info' | 'warning' | 'danger'
+export type ApplyStatusKind = 'info' | 'warning' | 'fault'
 
 /** What the page of an application gives to its sending. */
 export interface ApplicationPage {
@@ -116,7 +116,7 @@ export function useApplicationSubmission(page: ApplicationPage) {
     if (!eligibility) return
     const slot = page.slots().find(({ slotId }) => slotId === fields.selectedSlotId)
     const refusal = checkApplicationPreflight(eligibility, slot, line.draft.value?.price !== undefined)
-    if (refusal) return page.showStatus(refusal, 'danger')
+    if (refusal) return page.showStatus(refusal, 'fault')
     await follow(line, async (isCurrent) => {
       const result = await submitPremiereApplication({
         line,

@@ -109,7 +109,7 @@ export function usePremiereApplication() {
 
   if (!dramaId) {
     hasFailed.value = true
-    showStatus('缺少合法视频 ID', 'danger')
+    showStatus('缺少合法视频 ID', 'fault')
   }
   onShow(() => {
     isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
