@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { openApp } from './support/app'
+import { developmentOrigin, openApp, openContext } from './support/app'
 
 const TAB = '/pages/me/mine-home'
 
@@ -25,4 +25,31 @@ it('leads back to the open menu, then to the tab, and shows there what was liked
   await page.goBack()
   await page.getByRole('button', { name: /旧书店不打烊/ }).tap()
   await expect.poll(() => page.url()).toContain('novel-detail?releaseId=story-bookshop')
+})
+
+it('shows whole lines on the cards of stories in large text, and opens one wherever no other button is', async () => {
+  const page = await (await openContext({ width: 360, height: 640 })).newPage()
+  await page.goto(`${developmentOrigin()}/dev/screens/phone.html?screen=MineCards&state=stories&scale=1.3`)
+  const card = page.locator('.work-card')
+  await card.first().waitFor()
+  const cut = await card.evaluateAll((cards) =>
+    cards.flatMap((one) => {
+      const texts = one.querySelector('.work-card__texts')
+      const room = texts?.getBoundingClientRect() ?? new DOMRect()
+      return [...one.querySelectorAll('.work-card__title, .work-card__subtitle, .work-card__standing')]
+        .filter((line) => {
+          const { left, top, bottom } = line.getBoundingClientRect()
+          return left < room.right && top < room.bottom && bottom > room.bottom + 1
+        })
+        .map(({ textContent }) => textContent)
+    }),
+  )
+  expect(cut).toEqual([])
+
+  const besideItsButtons = await card.first().evaluate((one) => {
+    const { bottom } = one.getBoundingClientRect()
+    const { left } = one.querySelector('.work-card__texts')?.getBoundingClientRect() ?? new DOMRect()
+    return document.elementFromPoint(left + 4, bottom - 12)?.closest('button')?.ariaLabel
+  })
+  expect(besideItsButtons).toMatch(/^查看.*详情$/)
 })

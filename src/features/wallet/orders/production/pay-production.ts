@@ -70,6 +70,6 @@ export async function payProduction(pending: PendingProduction): Promise<Product
   const payment = await checkoutProductionOrder({ ...order, route: choice.route, expectedFundsScope })
   if (payment.ok) return { line: '' }
   // Elsewhere its buyer is sent to the order. Here they are there.
-  const isUnclear = payment.kind === 'unknown-outcome'
-  return { line: isUnclear ? '支付结果暂未确认，请刷新订单状态。' : payment.message, isUnclear }
+  const line = payment.message.replace('请查询订单状态', '请刷新订单状态')
+  return { line, isUnclear: payment.kind === 'unknown-outcome' }
 }

@@ -86,6 +86,19 @@ it.each<[name: string, pose: Partial<Pose>, fault: FaultOrder | null, told: stri
   expect([page.says(), await countPaid()]).toEqual([['已付款', ''], 1])
 })
 
+it('tells its buyer to wait while the server still counts what friends have given', async () => {
+  await phone.fail({
+    path: `${ORDER}/checkout`,
+    does: 'refuse',
+    status: 409,
+    code: 'support_funds_unconfirmed',
+    times: 1,
+  })
+  const page = await openOrder()
+  await page.press('pay')
+  expect(page.says()).toEqual(['待付款', '正在核对亲友赞助的到账顺序，请稍后重试。'])
+})
+
 /** Somebody stands in the wallet and has not decided yet. */
 async function payInWallet(): Promise<void> {
   document.querySelector('posed-wallet')?.shadowRoot?.querySelector('button')?.click()
