@@ -131,6 +131,15 @@ it('shows at once what the messages were counted from, and looks for anything ne
   await vi.waitFor(() => expect(newer.shown.value.description).toBe('通知不属于当前会话或已失效'))
 })
 
+it('shows that it reads a notification again, once somebody has asked for that', async () => {
+  await phone.fault({ does: 'refuse', path: '/api/v1/notifications', status: 503 })
+  const { result } = await openDetail('notice-unheard-of')
+  expect(result.missing.value).toBe('error')
+  result.retry()
+  expect([result.loading.value, result.missing.value]).toEqual([true, undefined])
+  await vi.waitFor(() => expect(result.missing.value).toBe('error'))
+})
+
 it('shows nobody what another user was told', async () => {
   const { result } = await openList()
   const id = find(result.items.value, 'earnings')

@@ -24,8 +24,8 @@ export function useNotificationDetail(notificationId: string) {
   const reason = computed(() => {
     if (!notificationId) return '缺少通知信息，请从消息列表重新进入'
     const { status, loaded, refreshing } = snapshot.value
-    if (item.value) return ''
-    return status || (loaded && !refreshing ? '通知不属于当前会话或已失效' : '')
+    if (item.value || refreshing) return ''
+    return status || (loaded ? '通知不属于当前会话或已失效' : '')
   })
 
   const shown = computed(() => {
