@@ -77,3 +77,22 @@ export async function readRows<Page extends AnyPage, Why extends AnyFailure>(
     if (cursor === null || rows.size >= rowCount || !isWanted()) return { ok: true, data: before }
   }
 }
+
+/**
+ * For lists that join their pages by themselves: the rows that follow at `cursor`, or, for null, as many as are shown. "isWhole"
+ * rows stand in place of those that are shown. They also come where the server has forgotten the place, and then there are more.
+ */
+export async function readOn<Page extends AnyPage, Why extends AnyFailure>(
+  source: PageSource<Page, Why>,
+  { cursor, shownCount }: { cursor: CursorOf<Page> | null; shownCount: number },
+): Promise<{ ok: true; data: Page; isWhole: boolean } | Why> {
+  if (cursor !== null) {
+    const next = await source.read({ cursor, before: null, rowCount: 1 })
+    if (next.ok) return { ...next, isWhole: false }
+    if (!isRefusal(next)) return next
+  }
+  // A page without rows may name a next one.
+  const rowCount = cursor === null ? Math.max(1, shownCount) : shownCount + 1
+  const answer = await readRows(source, { rowCount })
+  return answer.ok ? { ...answer, isWhole: true } : answer
+}

@@ -1,10 +1,8 @@
-import { isRefusal } from '@/api/api-client-error'
-import { limitFor, readRows } from '@/components/list/read-rows'
-import { isBlocking, type CommentFailure } from './comment-failures'
+import { limitFor, readOn } from '@/components/list/read-rows'
+import type { CommentFailure } from './comment-failures'
 import type { CommentItem, CommentsPage } from './comment-records'
 import { listComments, type ListCommentsOptions } from './comment-service'
 
-const PAGE_SIZE = 20
 /** The server gives no more at once. */
 const MOST_COMMENTS = 100
 
@@ -16,29 +14,15 @@ interface CommentsReading {
 }
 
 /** "isWhole" comments stand in place of those that are shown, the others below them. */
-export async function readComments(
-  releaseId: string,
-  { filter, cursor: start, shownCount }: CommentsReading,
-): Promise<{ ok: true; data: CommentsPage; isWhole: boolean } | CommentFailure> {
-  if (start !== null) {
-    const page = await listComments(releaseId, { ...filter, limit: PAGE_SIZE, cursor: start })
-    if (page.ok) return { ...page, isWhole: false }
-    if (!hasForgottenPlace(page)) return page
-  }
-  const answer = await readRows<CommentsPage, CommentFailure>(
+export const readComments = (releaseId: string, { filter, ...wanted }: CommentsReading) =>
+  readOn<CommentsPage, CommentFailure>(
     {
       keyOf: ({ commentId }) => commentId,
       read: ({ cursor, rowCount }) =>
         listComments(releaseId, { ...filter, cursor, limit: limitFor(rowCount, MOST_COMMENTS) }),
     },
-    { rowCount: Math.max(1, start === null ? shownCount : shownCount + 1) },
+    wanted,
   )
-  return answer.ok ? { ...answer, isWhole: true } : answer
-}
-
-/** The list itself is still there. */
-const hasForgottenPlace = (failure: CommentFailure): boolean =>
-  isRefusal(failure) && !isBlocking(failure.error) && failure.error.kind !== 'thread_unavailable'
 
 /** Each comment once: in the place where it came first, with what was said of it last. */
 export function mergeComments(known: readonly CommentItem[], added: readonly CommentItem[]): CommentItem[] {

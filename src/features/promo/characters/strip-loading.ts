@@ -1,4 +1,6 @@
 import { ref } from 'vue'
+import { failureFacts } from '@/api/api-client-error'
+import { readOn } from '@/components/list/read-rows'
 import { inactiveRead, isInactiveRead } from './inactive-read'
 import type { PersonLibraryItem } from './library-items'
 import type { PersonCatalogue } from './person-catalogue'
@@ -6,7 +8,7 @@ import type { PersonWorkbenchClient } from './person-client'
 import type { PersonCovers } from './person-covers'
 import type { IsCurrent, PersonCurrency } from './person-currency'
 import { checkGenerationCursor, type PersonEntry } from './person-entry'
-import type { PersonEntrySummary } from './person-records'
+import type { PersonEntrySummary, PersonPage } from './person-records'
 import { STRIP_STEP, type PersonStrip } from './person-strip'
 import type { PersonUses } from './person-uses'
 import { createSharedTask } from './shared-task'
@@ -26,6 +28,13 @@ interface LoadingOptions {
   warmUp(): void
 }
 
+type StripPage = PersonPage & { nextCursor: string | null }
+interface StripFailure {
+  ok: false
+  failure: unknown
+  status?: number
+}
+
 /** Fills the row of persons. Each part of it is shown only when its faces are there. */
 export function createStripLoading(options: LoadingOptions) {
   const { currency, entry, catalogue, covers, uses, strip, revoke } = options
@@ -40,6 +49,22 @@ export function createStripLoading(options: LoadingOptions) {
   let isOpened = false
   let isReadingPage = false
 
+  async function readMore({ api }: PersonWorkbenchClient, place: string) {
+    const answer = await readOn<StripPage, StripFailure>(
+      {
+        keyOf: ({ person_id }) => person_id,
+        read: ({ cursor }) =>
+          api.persons({ limit: STRIP_STEP, ...(cursor !== null && { cursor }) }).then(
+            (page) => ({ ok: true, data: { ...page, nextCursor: page.next_cursor } }),
+            (failure: unknown) => ({ ok: false, failure, status: failureFacts(failure).status }),
+          ),
+      },
+      { cursor: place, shownCount: catalogue.items.value.length },
+    )
+    if (!answer.ok) throw answer.failure
+    return answer
+  }
+
   async function readPage(isMore: boolean): Promise<void> {
     const client = currency.client()
     const cursor = catalogue.cursor.value
@@ -49,11 +74,13 @@ export function createStripLoading(options: LoadingOptions) {
     covers.forgiveFailures()
     covers.loadDrawn(() => strip.shown.value)
     try {
-      const query = { limit: STRIP_STEP, ...(isMore && cursor !== null && { cursor }) }
-      const page = (isMore ? null : entry.takePage()) ?? (await client.api.persons(query))
+      const { data: page, isWhole } =
+        isMore && cursor !== null
+          ? await readMore(client, cursor)
+          : { data: entry.takePage() ?? (await client.api.persons({ limit: STRIP_STEP })), isWhole: true }
       if (!isCurrent()) return
       if (isMore && page.next_cursor === cursor) throw new Error('人物分页暂未更新')
-      catalogue.merge(page, !isMore)
+      catalogue.merge(page, isWhole)
       error.value = ''
       if (!isMore && moreState.value === 'failed') moreState.value = null
     } catch (failure) {

@@ -27,6 +27,14 @@ it('shows persons together with their faces, four at a time; a lost picture cost
   expect([library.entryError, library.moreState, library.hasMore]).toEqual(['', null, true])
 })
 
+it('finds more persons also when the server has forgotten where the row ended', async () => {
+  const owner = await app.signIn('linwan')
+  const { library } = await app.openReady(await app.produce('direct'), owner)
+  await app.order({ path: app.pathOf('*', 'persons'), does: 'refuse', status: 410, times: 1 })
+  await library.refresh(true)
+  expect([library.libraryItems.length, library.moreState]).toEqual([8, null])
+})
+
 it('shows a row that nobody has prepared once its faces are there', async () => {
   const owner = await app.signIn('linwan')
   const productionId = await app.produce('direct')

@@ -1,5 +1,4 @@
-import { isRefusal } from '@/api/api-client-error'
-import { readRows } from '@/components/list/read-rows'
+import { readOn } from '@/components/list/read-rows'
 import { createQueryCache } from '@/lib/query-cache'
 import { ageMs } from '@/platform/clock'
 import type { InboxCache, ReadMark } from './inbox-cache'
@@ -34,22 +33,22 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
   const fetchPage = ({ accountId, generation, writes }: InboxVisit, cursor: string | null = null) =>
     pages.fetch(JSON.stringify([accountId, generation, writes, cursor]), () => api.getInbox({ cursor }), 0)
 
-  /** From the newest entry on, as many as are wanted, if there are so many. */
-  async function readFromTop(visit: InboxVisit, rowCount: number): Promise<InboxAnswer> {
+  /** What follows at `cursor`; for null as many entries as are shown, the newest first. */
+  async function readEntries(visit: InboxVisit, cursor: string | null, shownCount: number) {
     let hasLaterPages = false
-    const answer = await readRows<StoryInboxSnapshot, StoryInboxFailure>(
+    const answer = await readOn<StoryInboxSnapshot, StoryInboxFailure>(
       {
         keyOf: inboxItemKey,
-        async read({ cursor, before }) {
-          hasLaterPages = cursor !== null
-          const page = await fetchPage(visit, cursor)
+        async read({ cursor: place, before }) {
+          hasLaterPages = place !== null
+          const page = await fetchPage(visit, place)
           // The first page may be the only one that lists tasks.
           return page.ok && before ? { ok: true, data: mergeInboxSnapshots(before, page.data) } : page
         },
       },
-      { rowCount },
+      { cursor, shownCount },
     )
-    if (answer.ok) visit.hasLaterPages = hasLaterPages
+    if (answer.ok && answer.isWhole) visit.hasLaterPages = hasLaterPages
     return answer
   }
 
@@ -101,7 +100,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     if (readMark) visit.readMark = readMark
     if (cached) inbox.showSnapshot(known ? mergeInboxSnapshots(known, cached) : cached)
 
-    const page = await (isWhole ? readFromTop(visit, known?.items.length ?? 0) : fetchPage(visit))
+    const page = await (isWhole ? readEntries(visit, null, known?.items.length ?? 0) : fetchPage(visit))
     if (!isWanted()) return giveUp()
     if (!page.ok) {
       inbox.showFailure(page, page.kind === 'unauthenticated' ? 'unauthenticated' : 'unknown')
@@ -123,9 +122,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     const { accountId, epoch, listing } = visit
     const { snapshot } = inbox.getState()
     if (!accountId || !snapshot?.nextCursor) return { ok: true, data: snapshot }
-    const next = await fetchPage(visit, snapshot.nextCursor)
-    const isForgotten = isRefusal(next)
-    const page = isForgotten ? await readFromTop(visit, snapshot.items.length + 1) : next
+    const page = await readEntries(visit, snapshot.nextCursor, snapshot.items.length)
     const current = isCurrent(visit, epoch) && visit.listing === listing ? inbox.getState().snapshot : null
     if (current?.nextCursor !== snapshot.nextCursor) {
       return staleAnswer('列表已刷新，忽略旧分页结果', 'stale_snapshot')
@@ -134,7 +131,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
       inbox.showFailure(page)
       return page
     }
-    const above = isForgotten ? [] : current.items
+    const above = page.isWhole ? [] : current.items
     const merged = mergeInboxSnapshots(current, page.data, [...above, ...page.data.items])
     visit.hasLaterPages = true
     inbox.showSnapshot(merged)

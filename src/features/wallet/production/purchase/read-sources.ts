@@ -1,5 +1,4 @@
-import { isRefusal } from '@/api/api-client-error'
-import { readRows } from '@/components/list/read-rows'
+import { readOn } from '@/components/list/read-rows'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { fetchNovelReleaseDetail } from '@/features/consume/content/fetch-novel-release-detail'
 import { listProductionSourceStories, type MineStoryItem } from '@/features/create/works/mine-stories'
@@ -37,19 +36,18 @@ interface StoriesPage {
   items: readonly MineStoryItem[]
   nextCursor: string | null
 }
-type StoriesAnswer = { ok: true; data: StoriesPage } | { ok: false; status?: number }
+interface StoriesFailure {
+  ok: false
+  status?: number
+}
 
-async function readPage(isCurrent: () => boolean, cursor: string | null): Promise<StoriesAnswer> {
+async function readPage(
+  isCurrent: () => boolean,
+  cursor: string | null,
+): Promise<{ ok: true; data: StoriesPage } | StoriesFailure> {
   const stories = await listProductionSourceStories(isCurrent, { cursor: cursor ?? undefined })
   return stories.ok ? { ok: true, data: { items: stories.data, nextCursor: stories.resumeCursor ?? null } } : stories
 }
-
-/** For a server that has forgotten where the list ended. */
-const readFromTop = (isCurrent: () => boolean, rowCount: number): Promise<StoriesAnswer> =>
-  readRows<StoriesPage, { ok: false; status?: number }>(
-    { keyOf: ({ assetId }) => assetId, read: ({ cursor }) => readPage(isCurrent, cursor) },
-    { rowCount, isWanted: isCurrent },
-  )
 
 /** The stories that can be filmed, and the one of them that is. */
 export function createSourceReading(
@@ -163,9 +161,10 @@ export function createSourceReading(
       const isCurrent = core.capture()
       const earlier = core.selected()
       state.listing = 'more'
-      const further = await readPage(isCurrent, state.nextCursor)
-      const isForgotten = !further.ok && isRefusal(further) && !isClosed(further.status)
-      const stories = isForgotten ? await readFromTop(isCurrent, state.sources.length + 1) : further
+      const stories = await readOn<StoriesPage, StoriesFailure>(
+        { keyOf: ({ assetId }) => assetId, read: ({ cursor }) => readPage(isCurrent, cursor) },
+        { cursor: state.nextCursor, shownCount: state.sources.length },
+      )
       if (!isCurrent()) return
       state.listing = 'idle'
       if (!stories.ok) {
@@ -173,7 +172,7 @@ export function createSourceReading(
         else showScopedToast('故事加载失败，请重试', isCurrent)
         return
       }
-      show(stories.data.items, stories.data.nextCursor, isForgotten)
+      show(stories.data.items, stories.data.nextCursor, stories.isWhole)
       if (core.selected()?.versionId === earlier?.versionId) return
       const hasOrder = earlier !== null && (await recovery.recover(earlier).catch(() => false))
       if (!hasOrder && isCurrent()) await readSelected()
