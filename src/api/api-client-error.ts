@@ -183,7 +183,11 @@ const REJECTED_REFRESH_CODES = [
  * way, which has no code of the server, says nothing of the token.
  */
 export function isRefreshRejected(error: unknown): boolean {
-  if (!(error instanceof ApiClientError) || !error.serverCode) return false
-  const { status, serverCode, code } = error
-  return status === 401 || status === 403 || [serverCode, code].some((name) => REJECTED_REFRESH_CODES.includes(name))
+  if (!(error instanceof ApiClientError)) return false
+  const { status, serverCode = '', code } = error
+  return (
+    status === 401 ||
+    (status === 403 && serverCode !== '') ||
+    [serverCode, code].some((name) => REJECTED_REFRESH_CODES.includes(name))
+  )
 }

@@ -65,6 +65,7 @@ describe('after a restart', () => {
 
   it.each<[string, Answer, object, string | null]>([
     ['a refused token', refusalReply(403, 'forbidden'), { state: 'anonymous', reason: 'invalid_credential' }, null],
+    ['a refusal without a code', { status: 401 }, { state: 'anonymous', reason: 'invalid_credential' }, null],
     ['a firewall', { status: 403, body: '<html>' }, { state: 'retryable', reason: 'unknown' }, 'r1'],
     ['a server in trouble', refusalReply(503, 'down'), { state: 'retryable', reason: 'server' }, 'r1'],
     ['a busy server', refusalReply(429, 'rate_limited'), { state: 'retryable', reason: 'rate_limited' }, 'r1'],

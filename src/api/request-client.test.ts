@@ -142,6 +142,19 @@ describe('a refused access token', () => {
     await expect(patient).resolves.toMatchObject({ data: 'fine' })
   })
 
+  it('stays renewable though the phone stores nothing, and the server takes each refresh token once', async () => {
+    let valid = 1
+    const renew = ({ body }: SentRequest): Answer => {
+      if (JSON.parse(body as string).refreshToken !== `r${valid}`) return refusalReply(401, 'invalid_refresh_token')
+      valid += 1
+      return { body: { data: { accessToken: `a${valid}`, refreshToken: `r${valid}` } } }
+    }
+    const answer = (request: SentRequest): Answer => (request.path === REFRESH ? renew(request) : {})
+    const { client, events } = openClient(answer, { storeRefreshToken: () => Promise.reject(new Error('locked')) })
+    for (const token of ['a2', 'a3', 'a4']) expect(await client.refreshSession()).toBe(token)
+    expect(events.map(({ type }) => type)).not.toContain('session_invalidated')
+  })
+
   it('is renewed though the phone cannot store the next refresh token, which is used only once it is stored', async () => {
     vi.useFakeTimers()
     const next: Answer = { body: { data: { accessToken: 'new', refreshToken: 'r2' } } }

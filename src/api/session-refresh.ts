@@ -38,6 +38,7 @@ const REFRESH_TEXTS = { timeout: 'Refresh timed out', aborted: 'Refresh aborted'
 /** One refresh for everybody: however many requests are refused together, the server is asked once. */
 export function createSessionRefresh(settings: RefreshSettings): SessionRefresh {
   const { session, timeoutMs, sessionCoordination: coordination } = settings
+  const tokens = createTokenKeeper(settings)
   let running: RunningRefresh | undefined
 
   // A refresh of a replaced session runs on until it finds out; the new session gets one of its own.
@@ -47,7 +48,7 @@ export function createSessionRefresh(settings: RefreshSettings): SessionRefresh 
     const lease = session.captureSession()
     const operation = (signal: AbortSignal): Promise<string> => {
       const isOwned = (): boolean => lease.isCurrent() && running === refresh && !signal.aborted
-      const perform = (): Promise<string> => fetchSession(settings, { lease, refreshToken, signal, isOwned })
+      const perform = (): Promise<string> => fetchSession(settings, { lease, refreshToken, tokens, signal, isOwned })
       return coordination ? coordination.refresh({ lease, signal, rejectedAccessToken, perform }) : perform()
     }
     const accessToken = raceWithTimeout(operation, {
@@ -79,20 +80,31 @@ export function createSessionRefresh(settings: RefreshSettings): SessionRefresh 
 interface RefreshOwner {
   lease: SessionLease
   refreshToken?: string
+  tokens: TokenKeeper
   signal: AbortSignal
   isOwned(): boolean
 }
 
 async function fetchSession(settings: RefreshSettings, owner: RefreshOwner): Promise<string> {
-  const { lease, refreshToken, signal, isOwned } = owner
+  const { lease, tokens, signal, isOwned } = owner
   const requestId = settings.createRequestId()
   const assertOwned = (): void => {
     if (!isOwned()) throw new ApiClientError('aborted', 'Refresh ownership expired', { requestId })
   }
-  const body = buildBody(settings, requestId, refreshToken)
-  const sending = { method: 'POST', body, signal, requestId }
-  const reply = await sendRequest(settings, settings.refreshPath, sending, REFRESH_TEXTS)
-  assertOwned()
+  async function send(token?: string): Promise<ServerReply> {
+    const sending = { method: 'POST', body: buildBody(settings, requestId, token), signal, requestId }
+    const answer = await sendRequest(settings, settings.refreshPath, sending, REFRESH_TEXTS)
+    assertOwned()
+    return answer
+  }
+  let { refreshToken } = owner
+  let reply = await send(refreshToken)
+  const unstored = tokens.readUnstored()
+  if (unstored && !reply.isOk && isRefreshRejected(mapFailedResponse(reply, requestId))) {
+    // Some servers take each token only once.
+    refreshToken = unstored
+    reply = await send(refreshToken)
+  }
   if (!reply.isOk) throw await refuse(settings, { reply, requestId, assertOwned })
 
   const record = readSession(reply, refreshToken)
@@ -104,28 +116,41 @@ async function fetchSession(settings: RefreshSettings, owner: RefreshOwner): Pro
   if (!lease.commit({ ...record, refreshToken })) {
     throw new ApiClientError('aborted', 'Refresh session replaced', { requestId })
   }
-  if (record.refreshToken !== refreshToken) void keepRefreshToken(settings, lease, record.refreshToken)
+  if (record.refreshToken && record.refreshToken !== refreshToken) void tokens.keep(record.refreshToken, lease)
   return record.accessToken
 }
 
 const LONGEST_PAUSE_MS = 60_000
 
+type TokenKeeper = ReturnType<typeof createTokenKeeper>
+
 /**
  * A refresh token is used once it is stored, since the phone may die at any moment: the server takes the older one until then,
  * and answers with the same new one. The session goes on meanwhile, also while the phone's store fails.
  */
-async function keepRefreshToken(settings: RefreshSettings, lease: SessionLease, refreshToken = ''): Promise<void> {
-  const { session, storeRefreshToken } = settings
-  const older = session.getRefreshToken()
-  const isWanted = (): boolean => lease.isCurrent() && session.getRefreshToken() === older
-  for (let pauseMs = 1000; isWanted(); pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)) {
-    try {
-      await storeRefreshToken?.(refreshToken, isWanted)
-      if (isWanted()) session.setRefreshToken(refreshToken)
-      return
-    } catch {
-      await pause(pauseMs)
-    }
+function createTokenKeeper({ session, storeRefreshToken }: RefreshSettings) {
+  let newest: { refreshToken: string; lease: SessionLease } | undefined
+  const readUnstored = (): string | undefined => (newest?.lease.isCurrent() ? newest.refreshToken : undefined)
+
+  return {
+    /** The newest refresh token, while the phone hasn't stored it. */
+    readUnstored,
+    async keep(refreshToken: string, lease: SessionLease): Promise<void> {
+      if (readUnstored() === refreshToken) return
+      const own = { refreshToken, lease }
+      newest = own
+      const isWanted = (): boolean => newest === own && lease.isCurrent()
+      for (let pauseMs = 1000; isWanted(); pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)) {
+        try {
+          await storeRefreshToken?.(refreshToken, isWanted)
+          if (!isWanted()) return
+          session.setRefreshToken(refreshToken)
+          newest = undefined
+        } catch {
+          await pause(pauseMs)
+        }
+      }
+    },
   }
 }
 

@@ -182,3 +182,14 @@ it('signs in and out, and lets guests read, whatever has become of the storage',
   expect(await alone.read()).toBe('ok')
   expect(alone.session.getAccessToken()).toBe(service.validToken)
 })
+
+it('keeps both tabs signed in through a renewal that a full storage could not take', async () => {
+  const { one, other, service, storage } = await openTwoSignedInTabs()
+  for (const isFull of [true, false]) {
+    storage.isFull = isFull
+    service.validToken = 'none any more'
+    expect(await one.read()).toBe('ok')
+    await messagesArrive()
+  }
+  expect(other.session.getAccessToken()).toBe(service.validToken)
+})

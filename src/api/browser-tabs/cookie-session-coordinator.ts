@@ -103,9 +103,9 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
     try {
       tabs.write(key, JSON.stringify(marker))
     } catch {
-      // The storage is full. Signing in and out must work all the same; each tab is then on its own. What an old marker says of
-      // somebody who has left would end the new session.
-      tabs.remove(key)
+      // The storage is full. Signing in and out must work all the same; each tab is then on its own. The marker of an older sign-in
+      // would end this one. That of the same sign-in still keeps the tabs together.
+      if (peekMarker()?.epoch !== marker.epoch) tabs.remove(key)
       return
     }
     known = marker

@@ -9,6 +9,7 @@ import {
   type FeedReply,
   type HomePage,
 } from '../../../../../tests/support/home-page'
+import { fetchHomeFeedPage } from './home-feed-page'
 
 const LIKES = 'POST /api/v1/likes'
 const RELEASE = 'GET /api/v1/releases/a'
@@ -123,6 +124,11 @@ it('shows a guest who signs in their own likes on the works that were there befo
     [true, 7],
     [false, 2],
   ])
+  // The film on stage gets a new address, with the page that it came from. The number has counted the viewer's like all along.
+  app.server.pages = { '': feedPage([sampleEntry('b', { likeCount: 2, viewerLiked: true })]) }
+  void fetchHomeFeedPage('recommend')
+  await pass(1000)
+  expect(heart(1)).toEqual([true, 2])
   page.feed.onActiveIndex(1)
   await pass(1000)
   expect(heart(1)).toEqual([true, 2])

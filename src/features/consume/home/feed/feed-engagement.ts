@@ -27,13 +27,17 @@ export function createFeedEngagement(core: HomeFeedCore) {
   const revision = ref(0)
   /** What has been tapped and waits for the server. */
   const pending = reactive(new Set<string>())
+  /** What a guest who has become known likes among the works that were there before. It is read when a work comes on stage. */
+  let unread = new Set<string>()
 
   function project(item: FeedItem): FeedItem {
     if (item.itemType !== 'content') return item
     const viewerLiked = engagementCache.get(item.releaseId, 'like') ?? item.viewerLiked
     const viewerFavorited = engagementCache.get(item.releaseId, 'favorite') ?? item.viewerFavorited
     if (viewerLiked === item.viewerLiked && viewerFavorited === item.viewerFavorited) return item
-    const step = viewerLiked === item.viewerLiked ? 0 : viewerLiked ? 1 : -1
+    // A like that nobody had read before has been counted all along.
+    const isSameCount = viewerLiked === item.viewerLiked || unread.has(keyOf(item.releaseId, 'like'))
+    const step = isSameCount ? 0 : viewerLiked ? 1 : -1
     const likeCount = item.likeCount === null ? null : Math.max(0, item.likeCount + step)
     return { ...item, viewerLiked, viewerFavorited, likeCount }
   }
@@ -44,27 +48,25 @@ export function createFeedEngagement(core: HomeFeedCore) {
     view.items.value = view.items.value.map(project)
   })
 
-  /** Works that were loaded for a guest who has become known since. Each learns their likes when it comes on stage. */
-  let loadedForGuest = new Set<string>()
-
   async function readOwnLikes(): Promise<void> {
     const releaseId = core.activeContentItem()?.releaseId ?? ''
-    if (!loadedForGuest.delete(releaseId)) return
+    const isUnread = (kind: EngagementKind): boolean => unread.has(keyOf(releaseId, kind))
+    if (!isUnread('like') && !isUnread('favorite')) return
     const isCurrent = captureSessionCurrency()
     const result = await fetchConsumptionLate(releaseId)
-    if (!isCurrent()) return
-    if (!result.ok) return void loadedForGuest.add(releaseId)
+    if (!isCurrent() || !result.ok) return
+    const { viewerLiked = false, viewerFavorited = false, likeCount } = result.data
+    const newest = (kind: EngagementKind, value: boolean): boolean => engagementCache.get(releaseId, kind) ?? value
     view.items.value = view.items.value.map((item) => {
       if (item.itemType !== 'content' || item.releaseId !== releaseId) return item
-      // What they have tapped meanwhile is newer. The number of likes has counted theirs all along.
-      const isTapped = (kind: EngagementKind): boolean => engagementCache.get(releaseId, kind) !== undefined
-      const { viewerLiked = false, viewerFavorited = false } = result.data
       return {
         ...item,
-        viewerLiked: isTapped('like') ? item.viewerLiked : viewerLiked,
-        viewerFavorited: isTapped('favorite') ? item.viewerFavorited : viewerFavorited,
+        ...(isUnread('like') && { viewerLiked: newest('like', viewerLiked), likeCount: likeCount ?? item.likeCount }),
+        ...(isUnread('favorite') && { viewerFavorited: newest('favorite', viewerFavorited) }),
       }
     })
+    unread.delete(keyOf(releaseId, 'like'))
+    unread.delete(keyOf(releaseId, 'favorite'))
   }
   const stopFollowing = watch(view.activeIndex, readOwnLikes)
 
@@ -83,6 +85,8 @@ export function createFeedEngagement(core: HomeFeedCore) {
     })
     const pendingKey = keyOf(releaseId, kind)
     pending.add(pendingKey)
+    // What they tap now is newer.
+    unread.delete(pendingKey)
     try {
       const known = engagementCache.get(releaseId, kind)
       if (known === null) {
@@ -129,7 +133,8 @@ export function createFeedEngagement(core: HomeFeedCore) {
     interactionPending: (releaseId: string, kind: EngagementKind): boolean => pending.has(keyOf(releaseId, kind)),
     /** A guest has become known, and their list stays. */
     readAsKnown(): void {
-      loadedForGuest = new Set(view.items.value.map(({ releaseId }) => releaseId ?? ''))
+      const releaseIds = view.items.value.map((item) => item.releaseId ?? '')
+      unread = new Set(releaseIds.flatMap((releaseId) => [keyOf(releaseId, 'like'), keyOf(releaseId, 'favorite')]))
       void readOwnLikes()
     },
     dispose(): void {
