@@ -110,6 +110,6 @@ export async function resolveShareContent(link: ShareLink, isFresh = false): Pro
   const content = await RESOLVERS[link.kind](link, isFresh).catch(() => undefined)
   if (!content) return { ...FALLBACK, kind }
   const { title = '', description = '' } = content
-  const kindLabel = SHARE_LINK_LABELS[link.kind]
+  const kindLabel = link.kind === 'release' ? '作品' : SHARE_LINK_LABELS[link.kind]
   return { coverUrl: null, kind, kindLabel, route: link.route, available: true, ...content, title, description }
 }

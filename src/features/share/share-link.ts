@@ -5,9 +5,8 @@ import { publicShareOrigin } from '@/lib/share-url'
 import { isPremiereLiveId } from './premiere-live-share'
 import type { ShareKindLabel } from './share-kinds'
 
-/** What a link itself tells. Whether a release is a story or a video is known only with its content. */
-export const SHARE_LINK_LABELS: Readonly<Record<ShareLinkKind, ShareKindLabel>> = {
-  release: '作品',
+/** Of a release, it is known only with its content what it is. */
+export const SHARE_LINK_LABELS: Readonly<Record<Exclude<ShareLinkKind, 'release'>, ShareKindLabel>> = {
   profile: '名片',
   interview: '采访邀请',
   premiere: '首映礼',

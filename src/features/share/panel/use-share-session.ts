@@ -53,7 +53,7 @@ export function useShareSession(props: NativeShareProps, close: () => void) {
     if (props.kindLabel) return props.kindLabel
     if (isCastInvitation.value) return '参演邀请'
     const kind = target.value?.kind ?? 'release'
-    return (kind === 'release' && state.content?.kindLabel) || SHARE_LINK_LABELS[kind]
+    return kind === 'release' ? (state.content?.kindLabel ?? '作品') : SHARE_LINK_LABELS[kind]
   })
   const payload = computed(() => {
     const name = clampShareText(props.title)

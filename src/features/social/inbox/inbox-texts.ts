@@ -15,7 +15,7 @@ export function formatHubTime(instant: string | null | undefined, now = Date.now
 
 const OPEN_IT = '打开会话查看消息'
 
-/** A link is told by what it leads to. Nothing is asked for it. */
+/** A link is told by what it leads to. Nothing is asked for it, and only its content knows whether a work is a video. */
 function textPreview(text: string): string {
   const invitation = invitationNameIn(text)
   if (invitation) return `[${invitation}]`
@@ -23,7 +23,8 @@ function textPreview(text: string): string {
   const kind =
     address.startsWith(publicShareOrigin) && PUBLIC_PATHS.get(parseAbsoluteUrl(address)?.path ?? '')?.card?.kind
   if (!kind) return text
-  return `[${SHARE_LINK_LABELS[kind]}] ${text.replace(address, ' ').trim()}`.trim()
+  const label = kind === 'release' ? '视频' : SHARE_LINK_LABELS[kind]
+  return `[${label}] ${text.replace(address, ' ').trim()}`.trim()
 }
 
 /** What was said last. Stored lists don't know it. */
