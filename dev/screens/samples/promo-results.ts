@@ -24,6 +24,7 @@ const share = {
   canPublish: true,
   canSave: true,
   coverLabel: '原封面',
+  originalCover: true,
   coverUrl: sampleDrama.coverUrl,
 } as const
 

@@ -7,6 +7,8 @@ it('lets a video be published only while it has its sample cover', async () => {
   const button = (label: string) => view.findAll('button').find((one) => one.text() === label)
   const canPublish = () => button('提交审核并发布')?.attributes('disabled') === undefined
   await button('T4 编辑信息')?.trigger('click')
+  // A draft is nothing to warn of.
+  expect(view.find('.state-notice').exists()).toBe(false)
   const seen = [canPublish()]
   for (const label of ['填入样例封面', '移除样例封面']) {
     await button(label)?.trigger('click')

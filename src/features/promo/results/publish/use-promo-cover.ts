@@ -25,10 +25,13 @@ export function usePromoCover(
   /** The server may have a cover that never reached us. */
   let isUncertain = false
 
+  const isOriginalShown = computed(() => {
+    if (pending.value) return pending.value.kind === 'original'
+    return video.value !== undefined && isOriginal(video.value)
+  })
   const label = computed(() => {
-    if (pending.value) return pending.value.kind === 'original' ? '原封面' : '上传图片'
-    if (!video.value) return ''
-    return isOriginal(video.value) ? '原封面' : video.value.coverLabel
+    if (isOriginalShown.value) return '原封面'
+    return pending.value ? '上传图片' : (video.value?.coverLabel ?? '')
   })
   const shown = computed(() => {
     if (!pending.value) return saved.value
@@ -42,6 +45,7 @@ export function usePromoCover(
 
   return {
     label,
+    isOriginalShown,
     shown,
     pending: readonly(pending),
     isSaving: readonly(isSaving),

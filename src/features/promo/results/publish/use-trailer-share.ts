@@ -109,6 +109,7 @@ export function useTrailerShare() {
         submitting: isSubmitting.value,
         saving: cover.isSaving.value,
         coverLabel: cover.label.value,
+        originalCover: cover.isOriginalShown.value,
         coverUrl: cover.shown.value,
         statusMessage: notice.value,
         reviewStatusLabel: isReviewing() || reviewStatus === 'unknown' ? review.value?.label : '',
