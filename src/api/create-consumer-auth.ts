@@ -83,7 +83,8 @@ export function createConsumerAuth(options: ConsumerAuthOptions) {
       const outcome = await lanes.restoreSession()
       if (isSignedIn()) {
         closure.setActive(false)
-        return { state: 'authenticated' }
+        const isKnownAgain = channel === 'web' || outcome.state === 'authenticated'
+        return isKnownAgain ? { state: 'authenticated' } : { state: 'authenticated', hasSignedIn: true }
       }
       if (outcome.state !== 'retryable') closure.setActive(outcome.state === 'closure_pending')
       return outcome

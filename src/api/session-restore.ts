@@ -4,7 +4,8 @@ import type { Channel, RequestClient } from './request-client'
 import { isGuestRefusal } from './session-refresh'
 
 export type SessionRestoreState =
-  | { state: 'authenticated' }
+  /** `hasSignedIn`: by themselves, while the phone still tried. Then nobody is known again. */
+  | { state: 'authenticated'; hasSignedIn?: true }
   | { state: 'anonymous'; reason: 'missing_credential' | 'invalid_credential' }
   /** The account is being closed. The stored token stays, so that its owner can still call that off. */
   | { state: 'closure_pending' }

@@ -64,8 +64,9 @@ async function restoreSession(
     ({ state }) => allowClickReport(state !== 'authenticated' && state !== 'closure_pending'),
     () => allowClickReport(false),
   )
-  const { state } = await (limitMs === undefined ? restoring : sessionRecovery.waitFor(restoring, limitMs))
-  if (state === 'authenticated') await welcomeBack()
+  const outcome = await (limitMs === undefined ? restoring : sessionRecovery.waitFor(restoring, limitMs))
+  const { state } = outcome
+  if (outcome.state === 'authenticated' && !outcome.hasSignedIn) await welcomeBack()
   return { hasSession: state === 'authenticated', recoveryState: state }
 }
 

@@ -69,7 +69,8 @@ function createSessionRecovery(isBrowser = !__PHONE__) {
     endedAtMs = monotonicNowMs()
     clearTimeout(timer)
     if (isOpen) timer = setTimeout(tryByItself, RETRY_DELAYS_MS[triesByItself] ?? RETRY_DELAYS_MS.at(-1))
-    if (hasNews && (outcome.state === 'authenticated' || outcome.state === 'closure_pending')) onRecovered()
+    const isKnownAgain = outcome.state === 'authenticated' && !outcome.hasSignedIn
+    if (hasNews && (isKnownAgain || outcome.state === 'closure_pending')) onRecovered()
     return outcome
   }
 

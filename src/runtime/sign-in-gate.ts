@@ -19,6 +19,8 @@ import { captureWhereabouts } from './whereabouts'
 
 const SIGN_IN_ROUTE = 'pages/auth/login'
 const QUICK_MS = 300
+/** Who is offered the sign-in because a session takes long has waited already. */
+const SHORT_WAIT_MS = 800
 
 type OpenCall = Exclude<NavigationCall, { kind: 'back' }>
 
@@ -47,7 +49,8 @@ export function installSignInGate(): () => void {
       QUICK_MS,
     )
     let withdraw = (): void => undefined
-    await Promise.race([sessionRecovery.restore(), pause(SIGN_IN_AFTER_MS)])
+    const waitMs = awaitedAccount.isLate ? SHORT_WAIT_MS : SIGN_IN_AFTER_MS
+    await Promise.race([sessionRecovery.restore(), pause(waitMs)])
     clearTimeout(timer)
     withdraw()
     const isOffline = !hasConsumerSession() && (await readNetworkType()) === 'none'
