@@ -252,6 +252,16 @@ it('knows the name of the work also when the invitation could not be read before
   expect(castSubmissionHandoff.read()?.workTitle).toBe(page.state.context.workTitle)
 })
 
+it('goes on after the upload though the invitation cannot be read', async () => {
+  await (await open(useCastAcceptPage)).accept()
+  await order({ path: ALL, method: 'GET', does: 'refuse', status: 503, times: 1 })
+  const page = await open(useCastUploadPage)
+  await page.selectVoice()
+  await order({ path: ALL, method: 'GET', does: 'hang' })
+  void page.submit()
+  await vi.waitFor(() => expect(castSubmissionHandoff.read()).not.toBeNull(), 5000)
+})
+
 const LOST = { text: '素材上传结果未知，请检查网络后重新提交', kind: 'warning' }
 it.each([
   ['drop-request', false, 0, { text: '素材上传失败，请检查网络', kind: 'warning' }],

@@ -3,6 +3,7 @@ import { readSessionOwner } from '@/features/account/session-currency'
 import { useVisitor } from '@/features/account/use-visitor'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { pause } from '@/lib/pause'
 import { anyFileChooser } from '@/platform/choose-file'
 import { readNetworkType } from '@/platform/network'
 import { goBackOr, onLoad, onUnload, redirectPage, usePage, usePageWays } from '@/platform/page-host'
@@ -32,6 +33,8 @@ import {
 import { forgetUnsentMaterial, keepUnsentMaterial, readUnsentMaterial } from './unsent-material'
 import { uploadCastMaterial, type CastMaterialUploadResult, type CastUploadFailure } from './upload-material'
 import { SAMPLE_UPLOAD_TEXTS, UPLOAD_TEXTS } from './upload-texts'
+
+const NAMES_WAIT_MS = 1500
 
 const NO_INVITATION = '缺少参演邀请标识'
 const NO_CAPABILITY = '缺少参演授权凭据'
@@ -158,8 +161,8 @@ export function useCastUploadPage() {
     const isOffline = (await readNetworkType()) === 'none'
     const result = await uploadCastMaterial({ invitationId, capability, filePath: selection.filePath })
     if (result.ok) {
-      // They go along to the next page.
-      await readNames()
+      // They go along to the next page, which doesn't wait long for them.
+      await Promise.race([readNames(), pause(NAMES_WAIT_MS)])
       await handOver(submission, result.data)
     } else {
       await explain(result, isOffline)
