@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { samplePreview, sampleEntry } from '../../../../tests/support/home-feed'
 import { AS_OF, openFeedApp, type FeedApp, type FeedReply } from '../../../../tests/support/home-page'
-import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { pageNavigator } from '@/platform/page-host/host'
+import { closePageSetups, openPageSetup, poseOpenPages } from '../../../../tests/support/page-setup'
 import { useSharePage } from './use-share-page'
 
 let app: FeedApp
@@ -42,6 +43,19 @@ it.each([
   expect(app.opened).toEqual([`${path}?releaseId=rain&t=a%2Bb%3D`])
   expect(share.signInReturn.value).toBe(app.opened[0])
   expect(app.server.calls.find(({ path }) => path === '/api/v1/releases/rain')?.query.t).toBe('a+b=')
+})
+
+it('leads on who had gone to another page before it knew the way, and comes back', async () => {
+  app.server.answers['GET /api/v1/releases/rain'] = () => releaseOf('drama')
+  const { show } = openPageSetup(useSharePage, { releaseId: 'rain' })
+  const stack = vi.spyOn(pageNavigator, 'stack').mockReturnValue([])
+  await pass()
+  expect(app.opened).toEqual([])
+  stack.mockRestore()
+  poseOpenPages()
+  show()
+  await pass()
+  expect(app.opened).toEqual(['/pages/consume/drama-detail?releaseId=rain'])
 })
 
 it('knows what people say of a shared drama', async () => {

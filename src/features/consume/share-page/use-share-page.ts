@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { useVisitor } from '@/features/account/use-visitor'
 import { withQuery } from '@/lib/query'
-import { onHide, onLoad, onUnload, openPage, usePageWays } from '@/platform/page-host'
+import { onHide, onLoad, onShow, onUnload, openPage, usePageWays } from '@/platform/page-host'
 import { fetchReleaseConsumption, type ReleaseConsumption } from '../content/release-consumption'
 import { dramaDetailScopeKey } from '../drama-detail/drama-detail-scope'
 import { createDramaReviews } from '../drama-detail/drama-reviews'
@@ -60,6 +60,8 @@ export function useSharePage() {
     shareToken = query.t || null
     void load()
   })
+  // Its viewer had gone on before it knew the way, and has come back.
+  onShow(() => void (__PHONE__ && access.value && openDetail(access.value)))
   useVisitor({
     read() {
       // What stands already is for everybody.

@@ -40,7 +40,7 @@ async function openDetail({ hasTicket = true } = {}) {
   }
   const page = openPageSetup(usePremiereDetailPage, { premiereId: evening.premiereId })
   await pass()
-  return { ...page, network, toast: () => messages.state.toast?.text }
+  return { ...page, evening, network, toast: () => messages.state.toast?.text }
 }
 
 it("doesn't blame the network for a premiere that doesn't exist", async () => {
@@ -96,6 +96,25 @@ it('tells on any page that a seat was not reserved', async () => {
   topPageId = 8
   await pass()
   expect([opened, toast()]).toEqual([[], `《${result.detail.value?.title}》：网络异常，请稍后重试`])
+})
+
+it('tells on any page that it was too late for a seat', async () => {
+  const { result, toast } = await openDetail({ hasTicket: false })
+  await pass(700_000)
+  void result.act()
+  topPageId = 8
+  await pass()
+  expect(toast()).toBe(`《${result.detail.value?.title}》：首映已开始，预约已截止`)
+})
+
+it('reserves nothing for somebody who wanted to go in, and has gone elsewhere', async () => {
+  const { result, evening } = await openDetail()
+  evening.firstTicketState = 'none'
+  evening.tickets.clear()
+  void result.act()
+  topPageId = 8
+  await pass()
+  expect([result.detail.value?.viewerEntryAction, evening.tickets.size]).toEqual(['reserve', 0])
 })
 
 it('goes on with a tap although the app was hidden and shown again', async () => {

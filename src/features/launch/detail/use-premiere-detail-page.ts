@@ -82,22 +82,25 @@ export function usePremiereDetailPage() {
     if (actionPending.value) return
     actionPending.value = true
     const [isVisitor, isSameSession] = [visitor.capture(), captureSessionCurrency()]
+    /** Of who wants a seat. */
     const about = detail.value?.viewerEntryAction === 'reserve' ? `《${detail.value.title}》` : undefined
     try {
       // What the page shows may be hours old.
       const fresh = await load()
       if (!isVisitor() && !isSameSession()) return
-      if (fresh) await follow(fresh, () => isVisitor() && ways.isHere())
+      if (fresh) await follow(fresh, () => isVisitor() && ways.isHere(), about)
       else ways.toast({ text: '暂时无法确认首映安排，请重试', about })
     } finally {
       actionPending.value = false
     }
   }
 
-  async function follow(fresh: PremierePublicDetail, isHere: () => boolean): Promise<void> {
+  async function follow(fresh: PremierePublicDetail, isHere: () => boolean, about?: string): Promise<void> {
     const { premiereId: id, viewerEntryAction: action, viewerEntryLabel, replayReleaseId } = fresh
-    // Reserving goes on without its viewer, who isn't led away from another page by the rest.
-    if (action === 'reserve' && hasConsumerSession()) return reserve(fresh)
+    // Reserving goes on without its viewer, who isn't led away from another page by the rest. Who wanted something else gets no
+    // seat behind their back.
+    if (action === 'reserve' && hasConsumerSession() && (about || isHere())) return reserve(fresh)
+    if (action === 'unavailable' && hasConsumerSession()) return ways.toast({ text: viewerEntryLabel, about })
     if (!isHere()) return
     const isForAll = action === 'replay' || action === 'detail'
     // Whether they have a ticket, or can get one, is known once they have signed in.
@@ -106,7 +109,6 @@ export function usePremiereDetailPage() {
     } else if (action === 'replay') {
       await openPage('/pages/consume/drama-detail', { releaseId: replayReleaseId })
     } else if (action === 'check_in' || action === 'enter') await enterPremiere(id, isHere)
-    else if (action === 'unavailable') showToast({ text: viewerEntryLabel })
   }
 
   async function reserve({ premiereId: id, title }: PremierePublicDetail): Promise<void> {

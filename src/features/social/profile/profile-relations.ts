@@ -1,4 +1,5 @@
 import { ref, shallowRef } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import type { PublicProfilePage, ViewerRelationship } from '@/features/consume/content/profile-page'
 import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
@@ -33,7 +34,7 @@ const WORDS = {
 const DONE = { follow: 'following', friend: 'pending' } as const
 
 /** Follows, asks, and takes both back. The buttons end at what the server holds, also after a lost answer. */
-export function useProfileRelations(loading: ProfileLoading, isSelf: () => boolean) {
+export function useProfileRelations(loading: ProfileLoading, isSelf: () => boolean, displayName: () => string) {
   const { toast } = usePageWays()
   const { userId } = loading
   const fresh = (kind: Kind): RelationAction =>
@@ -51,6 +52,7 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     [follow, friend].some((action) => action.value.phase === 'submitting')
 
   const succeed = (text: string): void => toast({ text, icon: 'success' })
+  const fail = (text: string): void => toast({ text, about: displayName() })
 
   function reset(): void {
     follow.value = fresh('follow')
@@ -87,7 +89,7 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
   function tellOutcome(kind: Kind): void {
     const { phase, message } = actions[kind].value
     if (phase === DONE[kind]) succeed(WORDS[kind].done)
-    else toast({ text: chineseTextOr(message, WORDS[kind].doubt) })
+    else fail(chineseTextOr(message, WORDS[kind].doubt))
   }
 
   async function tap(kind: Kind): Promise<void> {
@@ -98,8 +100,14 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     if (!begun.ok) return
     action.value = begun.state
     const [id, isCurrent, isNewest] = [userId.value, loading.captureScope(), loading.captureLoad()]
+    const isSameSession = captureSessionCurrency()
     const result = await (kind === 'follow' ? followUser(id) : createFriendRequest(id))
-    if (!isCurrent()) return
+    if (!isCurrent()) {
+      // They have left the page, and believe that it is done.
+      const hasFailed = !result.ok && result.kind !== 'duplicate'
+      if (hasFailed && isSameSession()) fail(chineseTextOr(result.message, WORDS[kind].doubt))
+      return
+    }
     action.value = (kind === 'follow' ? settleFollowAction : settleFriendRequestAction)(action.value, result)
     invalidateProfileCache(id)
     // Only the server knows how it stands after a lost answer, or when both have asked each other.
@@ -159,7 +167,7 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     if (isFriend) toast({ text: '对方已通过好友申请' })
     else if (kind === 'follow' && known?.following === false) toast({ text: WORDS.follow.undone })
     else if (kind === 'friend' && known?.outgoingPending === false) toast({ text: '好友申请状态已更新' })
-    else toast({ text: result.message })
+    else fail(result.message)
   }
 
   async function recheck(removal: RelationRemoval): Promise<ViewerRelationship | null> {

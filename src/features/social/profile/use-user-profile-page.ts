@@ -40,9 +40,13 @@ export function useUserProfilePage() {
       profile.value?.viewerRelationship?.self === true ||
       (userId.value !== '' && userId.value === getAccountState().getAccountId()),
   )
-  const relations = useProfileRelations(loading, () => isSelf.value)
-  const openings = createProfileOpenings(loading.captureScope)
   const displayName = computed(() => profile.value?.displayName.trim() || nameHint.value || '用户')
+  const relations = useProfileRelations(
+    loading,
+    () => isSelf.value,
+    () => displayName.value,
+  )
+  const openings = createProfileOpenings(loading.captureScope)
   const block = useProfileBlock({
     userId: () => userId.value,
     displayName: () => displayName.value,

@@ -64,6 +64,15 @@ it.each([
   expect([toast(), page.buttons()]).toEqual([said, [way === 'follow' && isDone, way === 'befriend' && isDone, false]])
 })
 
+it('tells who has left the page that they follow nobody new', async () => {
+  const page = await openProfile()
+  await lose('drop-request')
+  const following = page.follow()
+  page.close()
+  await following
+  expect(toast()).toBe(`${page.displayName.value}：关注结果未知，请重试`)
+})
+
 it.each([
   ['follow', 'drop-request', '取关结果待确认', true],
   ['follow', 'drop-answer', '已取消关注', false],

@@ -59,7 +59,8 @@ export function createPlayerEngagement(core: PlayerPageCore, askForLogin: () => 
     if (!isCurrent()) return undefined
     if (known === null && found !== null) commit(found)
     if (!isHere()) return undefined
-    if (found === null) return void toast({ text: `暂时无法读取${WORDS[kind]}状态，请重试` })
+    const about = `《${view.card.value?.title}》`
+    if (found === null) return void toast({ text: `暂时无法读取${WORDS[kind]}状态，请重试`, about })
     view.engagement[kind] = { isOn: found, isUnconfirmed: false }
     if (known === null) return void toast({ text: `${found ? '已' : '当前未'}${WORDS[kind]}` })
     return found

@@ -4,7 +4,7 @@ import { captureSessionCurrency } from '@/features/account/session-currency'
 import { hasConsumerSession, offerSignIn } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
-import { waysFromHere } from '@/platform/page-host'
+import { waysFromHere, type PageWays } from '@/platform/page-host'
 import { setFavorite } from '../../content/engagement-calls'
 import { fetchNovelReleaseDetail } from '../../content/fetch-novel-release-detail'
 import type { PublicContentCard } from '../../content/public-content-card'
@@ -56,7 +56,7 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
   /** The wanted state is fixed before anything is asked: the answer may show that it is so already. */
   async function change(
     busy: 'wishBusy' | 'favoriteBusy',
-    send: (source: Release) => Promise<void>,
+    send: (source: Release, toast: PageWays['toast']) => Promise<void>,
     loadFailure: string,
   ): Promise<void> {
     const source = release()
@@ -65,8 +65,8 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
     marks[busy] = true
     const isKnown = marks.isLoaded || (await load())
     if (isStillOwn() && core.story.source === source) {
-      if (isKnown) await send(source)
-      else toast({ text: loadFailure })
+      if (isKnown) await send(source, toast)
+      else toast({ text: loadFailure, about: `《${core.story.session?.title}》` })
     }
     marks[busy] = false
   }
@@ -82,8 +82,8 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
     if (isSample()) return void showToast({ text: '该画布仅用于只读预览，不能收藏' })
     if (!hasConsumerSession()) return offerSignIn('登录后可以收藏这个故事')
     const enabled = !marks.favorited
-    const send = async (source: Release): Promise<void> => {
-      const [isCurrent, { toast }] = [isStillOpen(source), waysFromHere()]
+    const send = async (source: Release, toast: PageWays['toast']): Promise<void> => {
+      const isCurrent = isStillOpen(source)
       const result = await setFavorite({ releaseId: source.releaseId, enabled, token: source.token })
       if (!isCurrent()) return
       if (!result.ok) return toast({ text: result.message, about: `《${marks.card?.title}》` })
@@ -100,8 +100,8 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
     if (!release()) return void showToast({ text: '发布后才能许愿' })
     if (!hasConsumerSession()) return offerSignIn('登录后可以许愿成剧')
     const enabled = !marks.wished
-    const send = async (source: Release): Promise<void> => {
-      const [isCurrent, { toast }] = [isStillOpen(source), waysFromHere()]
+    const send = async (source: Release, toast: PageWays['toast']): Promise<void> => {
+      const isCurrent = isStillOpen(source)
       const result = await setWish(source, enabled)
       if (!isCurrent()) return
       if (!result.ok) return toast({ text: result.message, about: `《${marks.card?.title}》` })

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openFeedApp, type FeedApp, type FeedReply } from '../../../../../tests/support/home-page'
+import { pageNavigator } from '@/platform/page-host/host'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { readerChapterCache } from './chapter-list-cache'
 import { pendingManuscriptReads } from './manuscript-read'
@@ -216,6 +217,27 @@ it('keeps what is wanted also when the server knows more than the page', async (
   void result.engagement.toggleFavorite()
   await pass()
   expect([sent, result.engagement.marks.favorited]).toEqual([[{ releaseId: 's', enabled: true }], true])
+})
+
+it.each<[string, boolean, string | undefined]>([
+  ['nothing more of a story that they kept', true, undefined],
+  ['that a story was not kept', false, '《雨》：收藏状态加载失败，请重试'],
+])('tells who has gone on %s', async (_case, isReachable, said) => {
+  app.signIn('ana')
+  app.server.answers['GET /api/v1/releases/s'] = () => ({ status: 503, error: 'busy' })
+  app.server.answers['POST /api/v1/favorites'] = () => ({
+    data: { interactionId: 'i', releaseId: 's', state: 'enabled' },
+  })
+  const { engagement } = open().result
+  await pass()
+  // What it is to its reader has to be read first.
+  if (isReachable) {
+    app.server.answers['GET /api/v1/releases/s'] = () => ({ data: detailOf({ wished: false, favorited: false }) })
+  }
+  void engagement.toggleFavorite()
+  vi.spyOn(pageNavigator, 'stack').mockReturnValue([])
+  await pass()
+  expect([engagement.marks.favorited, app.toast()]).toEqual([isReachable, said])
 })
 
 function detailOf(viewer: { wished: boolean; favorited: boolean }): object {

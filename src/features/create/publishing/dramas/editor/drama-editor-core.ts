@@ -56,8 +56,11 @@ export function createDramaEditorCore(assetId: string) {
 
   const isInReview = (): boolean => isPublicationInFlight(state.drama)
   const isLocked = (): boolean => isInReview() || (state.drama !== null && !dramaPublishStatus(state.drama).canEdit)
-  /** In any of its steps. */
-  const isOnTop = (): boolean => `/${topPage()?.route}` === EDITOR_ROUTE
+  /** In any of its steps. Its creator may have gone on to another drama. */
+  function isOnTop(): boolean {
+    const { route, options } = topPage() ?? {}
+    return `/${route}` === EDITOR_ROUTE && options?.dramaId === assetId
+  }
   const accountId = (): string | null => getAccountState().getAccountId()
 
   /** Call it before you wait. The result tells whether the answer still belongs to the same editor and person. */

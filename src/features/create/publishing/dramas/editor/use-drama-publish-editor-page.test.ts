@@ -12,23 +12,23 @@ const DRAMA = '/api/v1/dramas/d1'
 const publication = samplePublication('draft', { may: ['canEdit', 'canSubmit'] })
 const [title, description] = ['红灯笼', '三十年后，女儿提着灯笼，一家一家去问那笔人情。']
 
+const front = {
+  id: 7,
+  route: 'pages/me/drama-publish-editor',
+  fullPath: '',
+  options: { dramaId: 'd1' },
+  isTabRoot: false,
+  component: {},
+  entryNumber: 0,
+}
+
 let app: FeedApp
 let drama: ReturnType<typeof sampleOwnedDrama>
 beforeEach(() => {
   vi.useFakeTimers()
   app = openFeedApp()
   // Toasts belong to the editor in front.
-  vi.spyOn(pageNavigator, 'stack').mockReturnValue([
-    {
-      id: 7,
-      route: 'pages/me/drama-publish-editor',
-      fullPath: '',
-      options: {},
-      isTabRoot: false,
-      component: {},
-      entryNumber: 0,
-    },
-  ])
+  vi.spyOn(pageNavigator, 'stack').mockReturnValue([front])
   app.signIn('lin')
   drama = sampleOwnedDrama({ publication })
   app.server.answers[`GET ${DRAMA}`] = () => ({ data: drama })
@@ -89,13 +89,13 @@ it('saves and hands in what was typed', async () => {
 it.each<[string, FeedReply | undefined, string | undefined]>([
   ['hands in what was typed', undefined, undefined],
   ['tells', { status: 422, error: 'media_not_ready' }, `《${title}》：提交审核没有完成，请重新进入查看`],
-])('%s when its creator leaves at once', async (_case, refusal, toast) => {
+])('%s when its creator goes to another drama at once', async (_case, refusal, toast) => {
   if (refusal) app.server.answers[`POST ${DRAMA}/submit`] = () => refusal
   const { editor } = await open()
   editor.type({ title, description })
   void editor.saving.submit()
   closePageSetups()
-  vi.mocked(pageNavigator.stack).mockReturnValue([])
+  vi.mocked(pageNavigator.stack).mockReturnValue([{ ...front, options: { dramaId: 'd2' } }])
   await pass(700)
   expect([sent(), drama.metadata.title, app.toast()]).toEqual([['/metadata', '/submit'], title, toast])
 })
