@@ -124,3 +124,18 @@ export function settlePendingDramaOperation(
       : isForced || isPendingDramaOperationSettled(scope, drama)
   if (isSettled) clearPendingDramaOperation(scope)
 }
+
+interface DramaChange {
+  ended: Promise<void>
+  isCurrent(): boolean
+}
+const changes = new Map<string, DramaChange>()
+
+/** Saving and handing in go on when their editor is left. */
+export const noteDramaChange = (assetId: string, change: DramaChange): void => void changes.set(assetId, change)
+
+/** Waits for what the drama's owner has begun. Read before that, the drama would leave its outcome open. */
+export async function dramaSettled(assetId: string): Promise<void> {
+  const change = changes.get(assetId)
+  if (change?.isCurrent()) await change.ended
+}

@@ -9,6 +9,7 @@ import { openFeedApp, type FeedApp, type FeedReply } from '../../../../../../tes
 import { closePageSetups, openPageSetup } from '../../../../../../tests/support/page-setup'
 import { messages } from '@/platform/messages/message-state'
 import { storage } from '@/platform/storage'
+import { noteDramaChange } from '../pending-drama-operation'
 import { useDramaPublishDetailPage } from './use-drama-publish-detail-page'
 
 const DRAMA = '/api/v1/dramas/d1'
@@ -63,6 +64,15 @@ it('finds out that a drama was published although the answer was lost', async ()
   void page.changes.publish(null)
   await pass(3000)
   expect(page.seen()).toEqual(['published', false, false])
+})
+
+it('shows how a drama is once its owner, who has left its editor, has handed it in', async () => {
+  const ended = pass(3000).then(() => void (drama = sampleOwnedDrama({ publication: samplePublication('reviewing') })))
+  noteDramaChange('d1', { ended, isCurrent: () => true })
+  const page = await open()
+  await ended
+  await pass()
+  expect(page.seen()).toEqual(['reviewing', false, false])
 })
 
 it('knows its own publication again when the phone has sent it twice', async () => {

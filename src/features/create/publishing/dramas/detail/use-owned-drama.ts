@@ -5,7 +5,12 @@ import { createLatestRequestRunner } from '@/lib/latest-request'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { dramaPublishStatus } from '../drama-publish-status'
 import { fetchOwnedDrama } from '../drama-service'
-import { hasPendingDramaOperation, settlePendingDramaOperation, type PendingScope } from '../pending-drama-operation'
+import {
+  dramaSettled,
+  hasPendingDramaOperation,
+  settlePendingDramaOperation,
+  type PendingScope,
+} from '../pending-drama-operation'
 
 export type OwnedDrama = ReturnType<typeof useOwnedDrama>
 
@@ -39,8 +44,10 @@ export function useOwnedDrama(dramaId: Readonly<Ref<string>>, visit: PageVisit) 
   async function load({ isForced = false } = {}): Promise<void> {
     if (!dramaId.value) return
     const isVisit = visit.capture()
-    lookForPending()
     isLoading.value = true
+    await dramaSettled(dramaId.value)
+    if (!isVisit()) return
+    lookForPending()
     const { current, value: read } = await requests.run(() => fetchOwnedDrama(dramaId.value))
     if (!current || !isVisit()) return
     isLoading.value = false

@@ -3,6 +3,7 @@ import { captureSessionCurrency, subscribeSessionChanges } from '@/features/acco
 import { useImagePicker } from '@/features/images/use-image-picker'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import type { ReleasePreset } from '../../release-presets'
+import { dramaSettled } from '../pending-drama-operation'
 import { createDramaEditorCore } from './drama-editor-core'
 import { usePointsConfirmation } from '../../covers/use-points-confirmation'
 import { createDramaEditorCover } from './drama-editor-cover'
@@ -60,7 +61,7 @@ export function useDramaEditor(assetId: string) {
     core.end('登录状态已变化，请从我的视频重新进入')
   })
   onScopeDispose(async () => {
-    await saving.settled()
+    await dramaSettled(assetId)
     stopListening()
     core.end()
   })
@@ -97,6 +98,9 @@ export function useDramaEditor(assetId: string) {
     saving,
     synopsis,
     async open(): Promise<void> {
+      const isCurrent = core.capture()
+      await dramaSettled(assetId)
+      if (!isCurrent()) return
       await reading.open()
       if (state.drama) await cover.findEarlierCover()
     },

@@ -6,6 +6,7 @@ import type { DramaResult } from '../drama-failures'
 import { saveDramaMetadata, submitDramaForReview } from '../drama-service'
 import {
   clearPendingDramaOperation,
+  noteDramaChange,
   savePendingDramaOperation,
   submissionIdOf,
   type PendingDramaOperation,
@@ -160,15 +161,14 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
     }
   }
 
-  let running = Promise.resolve()
-  function alone(...change: Parameters<typeof run>): Promise<void> {
-    if (core.canChange()) running = run(...change)
-    return running
+  async function alone(...change: Parameters<typeof run>): Promise<void> {
+    if (!core.canChange()) return
+    const [isCurrent, ended] = [core.capture(), run(...change)]
+    noteDramaChange(core.assetId, { ended, isCurrent })
+    await ended
   }
 
   return {
-    /** Until what its creator has begun has ended, also when they have left. */
-    settled: () => running,
     save: () =>
       alone('保存', async (drama) => {
         const isStored = await store(drama)

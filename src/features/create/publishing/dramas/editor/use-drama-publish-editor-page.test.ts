@@ -100,6 +100,19 @@ it.each<[string, FeedReply | undefined, string | undefined]>([
   expect([sent(), drama.metadata.title, app.toast()]).toEqual([['/metadata', '/submit'], title, toast])
 })
 
+it('shows what became of a drama to its creator who comes back while it is handed in', async () => {
+  const { editor } = await open()
+  editor.type({ title, description })
+  app.server.latencyMs = 2000
+  void editor.saving.submit()
+  closePageSetups()
+  await pass(100)
+  app.server.latencyMs = 100
+  const again = await open()
+  await pass(2000)
+  expect(again.editor.view.value).toMatchObject({ title, reviewLocked: true, resultUnconfirmed: false })
+})
+
 it.each<[string, () => FeedReply, object, string | undefined]>([
   [
     'finds out that it was saved',
