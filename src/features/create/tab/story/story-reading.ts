@@ -86,8 +86,8 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
       const { value: project } = state.project
       const isOwn = project?.ownerUserId === talk.ownerId() && talk.isInTalk(project.sessionId)
       if (isOwn && isNativeDirectionProject(project)) return void readNative(project, isCurrent)
-      // A remark changes the text of an asset, and the reply's receipt says nothing of it.
-      void state.refresh()
+      // A remark changes the text of an asset, and the reply's receipt says nothing of it. Nor does it answer what was refused.
+      void state.refresh(undefined, { keepsError: true })
       if (!result) void direction.readNews()
       // The server gives the direction of the talk that somebody is in, which is this one again.
       else if (focus.toldStoryId.value && !project && !direction.loop.value) void direction.read()

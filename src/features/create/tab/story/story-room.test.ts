@@ -622,6 +622,15 @@ it('reads a story by itself that could not be read after a remark', async () => 
   expect(story.readFailure.value).toBeNull()
 })
 
+it('takes a yes in the chat that meets a remark on its way into the text', async () => {
+  const phone = await openDraft()
+  await tell(phone.room.conversation.currentChatId.value, ['门口还有一只橘猫。'])
+  phone.story.operations.advanceStage()
+  await until(() => statusOf(phone, 'background') === 'confirmed')
+  expect(JSON.stringify(phone.story.project.value?.assets.background)).toContain('橘猫')
+  expect(phone.story.error.value).toBeNull()
+})
+
 it('tells after a reload that something could not be made, and lets it be made again', async () => {
   let phone = await openToldStory()
   phone.story.operations.loop.confirm()

@@ -71,6 +71,17 @@ export function createStorySteps(talk: StoryTalk, parts: StepParts) {
     return act('confirm_asset', stage, { reviewedHash, ...(hasOpenChapters && { confirmAllChapters: true }) })
   }
 
+  /**
+   * A remark may be changing the text while its teller says yes in the chat. The yes is refused then, and the story read again. No
+   * text stood beside the button, so the yes holds for the changed one, too.
+   */
+  async function confirmInTalk(project: CreationProject, stage: AssetStage): Promise<void> {
+    await confirm(project, stage)
+    const after = parts.project()
+    const isChanged = after?.storyId === project.storyId && after.version > project.version
+    if (isChanged && !isAssetConfirmed(after, stage)) await confirm(after, stage)
+  }
+
   return {
     act,
     endDiscussion,
@@ -84,7 +95,7 @@ export function createStorySteps(talk: StoryTalk, parts: StepParts) {
       const step = nextStepOf(project)
       if (!project || !step) return
       const { stage, does, next } = step
-      if (does === 'confirm') await confirm(project, stage)
+      if (does === 'confirm') await confirmInTalk(project, stage)
       const after = parts.project()
       const isReady = after?.storyId === project.storyId && isAssetConfirmed(after, stage)
       if (next && isReady) await act(`generate_${next}`, next)
