@@ -61,9 +61,11 @@ export function createTalkEnding(room: ConversationRoom, { focus, story, writing
       notice,
     }
   })
-  // Phones end an app without a word, also right after the last one.
-  const lastRowId = computed(() => room.conversation.messages.value.at(-1)?.id)
-  watch([now, lastRowId], () => {
+  // Phones end an app without a word, also right after the last one. A reply is kept once it is whole.
+  const lastWholeRow = computed(
+    () => room.conversation.messages.value.filter(({ showThinking }) => !showThinking).at(-1)?.id,
+  )
+  watch([now, lastWholeRow], () => {
     if (kept.value === null && room.isReady.value) room.keepSnapshot()
   })
 
