@@ -18,7 +18,9 @@ export interface WorkProgressStep {
 }
 
 const UNPUBLISHED = '完成资料并提交审核后上线'
-const REVIEWS: ReadonlyMap<string, string> = new Map([
+const REVIEWS: ReadonlyMap<string | null, string> = new Map([
+  // Whoever has just submitted it isn't asked to do so. The line keeps its place.
+  [null, '\u00a0'],
   ['reviewing', '审核中，通过后自动上线'],
   ['rejected', '审核未通过，修改资料后可重新提交'],
 ])
@@ -27,7 +29,7 @@ const REVIEWS: ReadonlyMap<string, string> = new Map([
 export function workProgressSteps(
   progress: NovelProgress,
   film: StoryFilm | null = null,
-  reviewState = '',
+  reviewState: string | null = '',
 ): WorkProgressStep[] {
   const { chapters, wordCountLabel, published, promoReady, readCountLabel } = progress
   const afterPromo = promoReady ? 'plain' : 'locked'

@@ -89,12 +89,20 @@ it('opens nothing for whoever has left the page meanwhile', async () => {
 
 it('tells how the review of a story stands whenever somebody comes back', async () => {
   let reviewState = 'rejected'
-  answers[CONFIRMATION] = () => ({ data: { assetId: 'n1', state: 'confirmed', metadataRevision: 1, reviewState } })
+  let letAnswer = (): void => undefined
+  const isAnswered = new Promise<void>((resolve) => (letAnswer = resolve))
+  answers[CONFIRMATION] = async () => {
+    await isAnswered
+    return { data: { assetId: 'n1', state: 'confirmed', metadataRevision: 1, reviewState } }
+  }
   const { result, hide, show } = await openProgress()
   const readCaption = () => {
     const { value: view } = result.view
     return view.kind === 'ready' && workProgressSteps(view.progress, null, result.reviewState.value)[1]?.caption
   }
+  // Nobody is asked to submit it before that is known.
+  expect(readCaption()).toBe('\u00a0')
+  letAnswer()
   await vi.waitFor(() => expect(readCaption()).toBe('审核未通过，修改资料后可重新提交'))
   hide()
   reviewState = 'reviewing'

@@ -29,7 +29,8 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
   const version = useProductionVersion(visit.capture)
   const filmOf = useStoryFilms(isAdmitted)
   const film = computed(() => filmOf(shownNovelId(), null))
-  const reviewState = shallowRef('')
+  /** Null until it is read. */
+  const reviewState = shallowRef<string | null>(null)
   const resolving = shallowRef<'open-trailer' | 'open-production' | null>(null)
 
   async function load(): Promise<void> {
@@ -52,7 +53,9 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
   async function readReview(): Promise<void> {
     const isCurrent = visit.capture()
     const review = await createStoryInboxApi().getConfirmation(shownNovelId())
-    if (review.ok && isCurrent()) reviewState.value = review.data.reviewState ?? ''
+    if (!isCurrent()) return
+    if (review.ok) reviewState.value = review.data.reviewState ?? ''
+    else reviewState.value ??= ''
   }
 
   onShow(() => {
