@@ -24,7 +24,9 @@ const readStorage = (page: Page): Promise<string> =>
 
 it('lets two people share a work, talk about it, each word once, and meet to watch it', async () => {
   const linwan = await openApp({ as: 'linwan', path: '/pages/consume/drama-detail?releaseId=drama-umbrella' })
-  await linwan.page.getByRole('button', { name: '分享', exact: true }).tap()
+  // On a busy machine the home page stands there first, which has such a button, too.
+  const drama = linwan.page.locator('[data-route="pages/consume/drama-detail"]')
+  await drama.getByRole('button', { name: '分享', exact: true }).tap()
   await linwan.page.getByRole('button', { name: '分享给陈默' }).tap()
   const send = linwan.page.getByRole('button', { name: '发送', exact: true })
   await seeInPassing(linwan.page, '已发送', () => send.tap())
