@@ -1,6 +1,7 @@
 import { defineComponent, h, type Component } from 'vue'
 import { EMPTY_INVITE_FORM, inviteFormOf, SAMPLE_INTERVIEW } from '@/features/create/interviews/author/invite-form'
 import { createAnswerSession } from '@/features/create/interviews/invitation/answer-session'
+import { createDraft } from '@/features/create/interviews/self/self-answer-draft'
 import { emptySelfInterviewView } from '@/features/create/interviews/self/self-interview-core'
 import { sampleOf } from '../screen-sample'
 
@@ -46,9 +47,7 @@ const self = {
     questions: questions.map((question) => ({ ...question, canAnswer: true, blockedReason: null, answer: null })),
   },
   activeQuestionId: 'q0',
-  drafts: new Map([
-    ['q0', { text: '是外公从上海带回来的。', confirmed: true, revision: 0, busy: false, message: '', pending: null }],
-  ]),
+  drafts: new Map([['q0', { ...createDraft(null), text: '是外公从上海带回来的。', confirmed: true }]]),
 }
 
 /** Invited people see everything a size larger. */

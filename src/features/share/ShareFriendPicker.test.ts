@@ -36,3 +36,11 @@ it('keeps choice and search as they are while sends await their confirmation', (
   expect(picker.get('[role=checkbox]').text()).toContain('已发送')
   expect(picker.text()).toContain('重试未确认项')
 })
+
+it.each([
+  [{ preparing: true }, '正在准备…'],
+  [{ busy: true }, '发送中…'],
+])('says that it sends only once it does: %o', (changes, waiting) => {
+  const picker = mount(ShareFriendPicker, { props: { ...nothing, ready: true, ...changes } })
+  expect(picker.get('[aria-busy]').text()).toBe(`发送${waiting}`)
+})

@@ -55,6 +55,15 @@ it('takes a year or an era, and no more characters than there may be', async () 
 })
 
 const [character, prop] = sampleAssets() as [AssetLibraryRecord, AssetLibraryRecord]
+const silence = {
+  audioUrl: '',
+  audioDirty: false,
+  recording: false,
+  recordSeconds: 0,
+  playing: false,
+  position: 0,
+  duration: 0,
+}
 const drawing = (state: 'running' | 'unknown') => ({ generation: { operationKey: 'k', taskId: null, state } })
 
 it.each<[string, AssetLibraryRecord, string[]]>([
@@ -66,8 +75,18 @@ it.each<[string, AssetLibraryRecord, string[]]>([
   ['a prop whose drawing is unknown', { ...prop, result: null, ...drawing('unknown') }, ['核对结果', '删除资产']],
   ['a catalogued prop', { ...prop, result: null, readOnly: true }, []],
 ])('offers what can be done with %s', (_case, asset, offered) => {
-  const voice = { audioUrl: '', audioDirty: false, recording: false, recordSeconds: 0 }
-  const sound = { playing: false, position: 0, duration: 0 }
-  const detail = mount(AssetLibraryDetail, { props: { asset, period: 'youth', busy: false, ...voice, ...sound } })
+  const detail = mount(AssetLibraryDetail, { props: { asset, period: 'youth', busy: false, ...silence } })
   expect(detail.findAll('button:not([role=tab])').map((button) => button.text())).toEqual(offered)
+})
+
+it('says that a voice is saved only while it is, not while the next one is begun', async () => {
+  const props = { ...silence, asset: character, period: 'youth' as const, busy: false, audioUrl: 'a', audioDirty: true }
+  const detail = mount(AssetLibraryDetail, { props })
+  await detail.setProps({ busy: true })
+  const whileRecordingBegins = detail.text().includes('保存中…')
+  await detail.setProps({ busy: false })
+  const save = detail.findAll('button').find((button) => button.text() === '保存声音')
+  await save?.trigger('click')
+  await detail.setProps({ busy: true })
+  expect([whileRecordingBegins, save?.text()]).toEqual([false, '保存声音保存中…'])
 })

@@ -39,6 +39,12 @@ const want = { viewerCount: 3, limit: 5, totalCount: 2000, canContribute: false 
 it.each<[string, Partial<PromoSupportSheetProps>, string[], string]>([
   ['amounts', {}, ['确认赞助 ¥19.9'], '9.9元'],
   [
+    'amounts that are still read',
+    { sponsorship: null, selectedAmount: null, busy: true },
+    ['确认赞助读取中…'],
+    '我赞助',
+  ],
+  [
     'a story that needs no more sponsors',
     { sponsorship: { ...sponsorship, canSponsor: false, reason: 'full' } },
     ['该故事赞助名额已满!'],

@@ -33,8 +33,8 @@ export function createSelfAnswerDelivery(core: SelfInterviewCore, client: SelfAn
     }
   }
 
-  async function work({ draft, isCurrent }: Target, job: () => Promise<void>): Promise<void> {
-    draft.busy = true
+  async function work({ draft, isCurrent }: Target, deed: 'submit' | 'check', job: () => Promise<void>): Promise<void> {
+    draft.busy = deed
     core.changed()
     await job()
     if (!isCurrent()) return
@@ -53,7 +53,7 @@ export function createSelfAnswerDelivery(core: SelfInterviewCore, client: SelfAn
     const submission = { text, authorizationConfirmed: true, expectedAnswerRevision: draft.revision } as const
     draft.pending = submission
     draft.message = ''
-    await work(target, () => send(target, submission))
+    await work(target, 'submit', () => send(target, submission))
     await verify(target)
   }
 
@@ -98,7 +98,7 @@ export function createSelfAnswerDelivery(core: SelfInterviewCore, client: SelfAn
     const { interviewId, draft, isCurrent } = target
     const { pending } = draft
     if (!isCurrent() || !pending || draft.busy) return
-    await work(target, async () => {
+    await work(target, 'check', async () => {
       try {
         await compare(target, pending)
       } catch (error) {

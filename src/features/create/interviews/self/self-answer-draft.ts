@@ -6,7 +6,8 @@ export interface SelfAnswerDraft {
   confirmed: boolean
   /** Of the answer that the draft is based on; 0 when there was none. */
   revision: number
-  busy: boolean
+  /** What the server is asked. */
+  busy: false | 'submit' | 'check'
   message: string
   /** What was sent, as long as nobody knows whether it has arrived. */
   pending: SelfAnswerSubmission | null
