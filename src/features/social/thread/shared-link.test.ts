@@ -63,7 +63,9 @@ it('shows a work as it is now, says its name once, and opens it', async () => {
   expect(card.text()).toMatch(/^视频\s*雨停之前\s*末班车上的一把伞$/)
   expect(card.get('button').attributes('aria-label')).toBe('查看雨停之前')
   await card.get('button').trigger('click')
+  expect(card.text()).toContain('正在打开')
   await flushPromises()
+  expect(card.text()).not.toContain('正在打开')
   expect(app.opened).toEqual(['navigate /pages/consume/drama-detail?releaseId=rain'])
 })
 
