@@ -93,14 +93,14 @@ it.each<[string, Control]>([
   [
     'a shared work is looked up',
     {
-      as: 'heqingshan',
+      as: 'linwan',
       async find({ page }) {
-        await button(page, /林晚/).tap()
+        await button(page, /^月亮邮递员/).tap()
         await isOn(page, '/pages/social/chat-thread')
         return page.url().split('#')[1] ?? ''
       },
-      presses: [/^查看/],
-      call: /^GET .*\/releases\//,
+      presses: ['查看雨停之前别回头'],
+      call: /^GET .*\/releases\/drama-umbrella/,
     },
   ],
 ])('leaves alone whoever has gone on while %s', async (_name, control) => {
