@@ -107,6 +107,21 @@ it('knows whose phone was started without a network, and signs them in when it i
   await page.getByText('Tavlo号：218604913').waitFor()
 })
 
+it('plays to somebody whose session is renewed late, and knows them then', async () => {
+  const { page, service, origin, refreshes } = await openBeforeRestart()
+  await page.evaluate(() => (location.hash = '/pages/me/mine-home'))
+  await page.getByText('林晚').first().waitFor()
+  // The welcome page would come first.
+  await page.evaluate(() => localStorage.setItem('lumo.app.startup.lastShownAt', `"${Date.now()}"`))
+  refreshes.length = 0
+  await service.fail({ path: '/api/v1/auth/refresh', does: 'answer-late', delayMs: 12_000 })
+  await page.goto(`${origin}/?again=1`)
+  await page.getByRole('button', { name: '点赞' }).first().waitFor()
+  expect(refreshes).toEqual([])
+  await page.getByRole('button', { name: '我的', exact: true }).tap()
+  await page.getByText('Tavlo号：218604913').waitFor()
+})
+
 it.each([{ does: 'hang' }, { does: 'refuse', status: 503 }] as const)(
   'knows whose phone it is while their session waits for a server that does $does, and lets them sign in anew',
   async (fault) => {

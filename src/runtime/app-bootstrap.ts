@@ -19,7 +19,7 @@ import { readPublicLink } from './app-bootstrap/public-link'
 import { resolveLink, takeWaitingLink } from './app-bootstrap/resolve-link'
 import { neighbours } from './neighbours'
 import { expectPageTable } from './page-components'
-import { sessionRecovery } from './session-recovery'
+import { SIGN_IN_AFTER_MS, sessionRecovery } from './session-recovery'
 import { isAtSignIn, leaveSignInForm } from './sign-in-gate'
 import { captureWhereabouts } from './whereabouts'
 
@@ -32,17 +32,25 @@ export function createBootstrapContext(): BootstrapContext {
   const canReportClick = new Promise<boolean>((resolve) => (allowClickReport = resolve))
   const sessionHome = homeTarget({ isGuest: false })
   const publicLink = readPublicLink()
-  // A device that is marked for minor mode opens nothing to a guest: only the session tells what its owner may watch.
-  const mayOpenToGuest = (): boolean => publicLink?.isShared === true && !minorModeMarker.value
+  let hasLink = true
+  /** How long the first page waits to learn who opens it. */
+  function findLimitMs(): number | undefined {
+    // A device that is marked for minor mode opens nothing to a guest: only the session tells what its owner may watch.
+    if (minorModeMarker.value) return undefined
+    if (publicLink?.isShared) return SIGN_IN_LIMIT_MS
+    // Home is for guests, too. Other links may need a session.
+    return __PHONE__ && !hasLink ? SIGN_IN_AFTER_MS : undefined
+  }
   return {
     async resolveLaunchSource() {
       const source = resolveColdLaunch(nativeLinkQueue, canReportClick)
+      hasLink = source.rawUrl !== null
       // Its page is found while the session is restored.
       if (publicLink) expectPage(`/${routePathOf(publicLink.route)}`)
       else if (source.rawUrl || sessionHome !== STARTUP_HOME_ROUTE) expectPageTable()
       return source
     },
-    restoreSession: () => restoreSession(allowClickReport, mayOpenToGuest() ? SIGN_IN_LIMIT_MS : undefined),
+    restoreSession: () => restoreSession(allowClickReport, findLimitMs()),
     resolveLink,
     sessionHome,
     defaultHome: homeTarget({ isGuest: true }),
