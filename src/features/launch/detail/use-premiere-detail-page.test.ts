@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { pause } from '@/lib/pause'
 import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
@@ -141,13 +142,20 @@ it('finds the ticket of who has accepted an invitation before, and keeps nobody 
   const { premiereId } = evening
   const find = async () => {
     const page = findTicketPage(premiereId)
-    await pass(2000)
+    await pass(5000)
     return page
   }
+  const client = getConsumerApiClient()
+  const request = client.request.bind(client)
+  const calls = vi.spyOn(client, 'request')
+  calls.mockImplementationOnce(async (...order) => {
+    await pause(3000)
+    return request(...order)
+  })
   expect(await find()).toBe(`/pages/launch/conference-lobby?premiereId=${premiereId}&ticketId=${ticket.ticketId}`)
   network.dropsCallOf = 'premiere-hub'
   expect(await find()).toBeNull()
-  vi.spyOn(getConsumerApiClient(), 'request').mockReturnValue(new Promise(() => {}))
+  calls.mockReturnValue(new Promise(() => {}))
   expect(await find()).toBeNull()
 })
 

@@ -16,8 +16,8 @@ export async function enterPremiere(premiereId: string, isHere: () => boolean): 
   else showToast({ text: entry.kind === 'access' ? NO_TICKET : NOT_PREPARED })
 }
 
-/** Longer than that nobody waits for an invitation. */
-const LONGEST_SEARCH_MS = 2000
+/** Longer than that nobody waits for an invitation. One that was accepted before would ask for another code. */
+const LONGEST_SEARCH_MS = 5000
 
 /** Where one's own ticket for a premiere is shown; null for who has none. */
 export async function findTicketPage(premiereId: string): Promise<string | null> {
