@@ -69,7 +69,8 @@ it('confirms the whole outline with the version that was read', async () => {
   const details = { reviewedHash: 'h', confirmAllChapters: true }
   expect(drawer.emitted('action')).toEqual([['confirm_asset', 'outline', details]])
   await drawer.setProps({ busy: true })
-  await button('确认整本大纲')?.trigger('click')
+  expect(drawer.findAll('[aria-busy]').map((one) => one.text())).toEqual([expect.stringContaining('提交中…')])
+  await drawer.get('[aria-busy]').trigger('click')
   expect(drawer.emitted('action')).toHaveLength(1)
 })
 
