@@ -148,7 +148,11 @@ async function tryAgain(page: Page): Promise<void> {
   const button = page.getByRole('button', { name: TRY_AGAIN, disabled: false }).last()
   while (!page.isClosed()) {
     await pause(1000)
-    if (await button.isVisible().catch(() => false)) await button.tap({ timeout: 500 }).catch(() => undefined)
+    // A second finger on the screen would spoil what the test is tapping.
+    const press = (element: HTMLElement): void => void (element.closest('[inert]') ?? element.click())
+    if (await button.isVisible().catch(() => false)) {
+      await button.evaluate(press, undefined, { timeout: 500 }).catch(() => undefined)
+    }
   }
 }
 

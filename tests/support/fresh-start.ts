@@ -25,6 +25,13 @@ if (typeof window !== 'undefined') {
   const shared = globalThis as { unmountAll?: () => void }
   if (!shared.unmountAll) enableAutoUnmount((unmountAll) => (shared.unmountAll = unmountAll))
   let stopRestoring: () => void
+  // A page host listens as long as its window lives. It would tell the pages of the next file to appear.
+  const { addEventListener } = document
+  const lookouts: EventListenerOrEventListenerObject[] = []
+  document.addEventListener = (...given: Parameters<typeof addEventListener>) => {
+    if (given[0] === 'visibilitychange') lookouts.push(given[1])
+    addEventListener.apply(document, given)
+  }
   // Nothing moves in this window.
   document.getAnimations = () => []
 
@@ -55,6 +62,8 @@ if (typeof window !== 'undefined') {
 
   afterAll(() => {
     stopRestoring()
+    for (const lookout of lookouts) document.removeEventListener('visibilitychange', lookout)
+    document.addEventListener = addEventListener
     vi.useRealTimers()
     // Else the next file's modules are still loaded as for a browser, for instance.
     vi.unstubAllGlobals()
