@@ -46,10 +46,12 @@ it('shows whole lines on the cards of stories in large text, and opens one where
   )
   expect(cut).toEqual([])
 
-  const besideItsButtons = await card.first().evaluate((one) => {
-    const { bottom } = one.getBoundingClientRect()
-    const { left } = one.querySelector('.work-card__texts')?.getBoundingClientRect() ?? new DOMRect()
-    return document.elementFromPoint(left + 4, bottom - 12)?.closest('button')?.ariaLabel
-  })
-  expect(besideItsButtons).toMatch(/^查看.*详情$/)
+  const besideItsButtons = () =>
+    card.first().evaluate((one) => {
+      const { bottom } = one.getBoundingClientRect()
+      const { left } = one.querySelector('.work-card__texts')?.getBoundingClientRect() ?? new DOMRect()
+      return document.elementFromPoint(left + 4, bottom - 12)?.closest('button')?.ariaLabel ?? ''
+    })
+  // The card may still move: pictures and styles come after it.
+  await expect.poll(besideItsButtons).toMatch(/^查看.*详情$/)
 })
