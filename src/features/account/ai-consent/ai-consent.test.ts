@@ -45,13 +45,20 @@ it.each([
 
 it('asks a signed-in user on iOS once, and sends nothing to an AI service before the answer', async () => {
   signInAs('ana')
-  expect(() => guardAiConsentRequest('/api/v1/creation/chats', 'POST')).toThrow('请先同意 AI 数据使用说明')
+  await expect(guardAiConsentRequest('/api/v1/creation/chats', 'POST')).rejects.toThrow('请先同意 AI 数据使用说明')
   expect(await Promise.all([ensureAiConsent({ prompt: false }), ensureAiConsent({ prompt: false })])).toEqual([
     false,
     false,
   ])
   expect(app.sent.filter(({ path }) => path === PATH)).toHaveLength(1)
   expect(app.opened).toContain('navigate /pages/auth/ai-consent')
+})
+
+it('lets a request wait that comes before it is known that its user has agreed long ago', async () => {
+  signInAs('ana')
+  reply = { ...reply, accepted: true }
+  await expect(guardAiConsentRequest('/api/v1/creation/chats')).resolves.toBeUndefined()
+  expect(app.opened).toEqual([])
 })
 
 it('asks everybody who signs in afresh', async () => {
@@ -94,6 +101,6 @@ it('is no question on other phones', async () => {
   Object.assign(window.tavloShell?.modules ?? {}, { system: { read: () => ({ family: 'app', osName: 'Android' }) } })
   signInAs('ana')
   expect(await ensureAiConsent()).toBe(true)
-  expect(() => guardAiConsentRequest('/api/v1/creation/chats', 'POST')).not.toThrow()
+  await guardAiConsentRequest('/api/v1/creation/chats', 'POST')
   expect(app.sent).toEqual([])
 })

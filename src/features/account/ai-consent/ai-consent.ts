@@ -59,13 +59,19 @@ async function openConsentPage(url?: string): Promise<void> {
   isOpeningPage = false
 }
 
-/** Runs before every request. Nothing leaves the phone for an AI service before the user has agreed. */
-export function guardAiConsentRequest(url: string, method?: string, body?: unknown): void {
-  if (needsAiConsent(url, method, body)) assertAiConsent()
+const notAgreed = () => refuseCall('forbidden', '请先同意 AI 数据使用说明', { serverCode: 'ai_consent_required' })
+
+/**
+ * Runs before every request. Nothing leaves the phone for an AI service before the user has agreed. After a start nobody knows that
+ * yet, and the request waits for the answer.
+ */
+export async function guardAiConsentRequest(url: string, method?: string, body?: unknown): Promise<void> {
+  if (!needsAiConsent(url, method, body) || isAiConsentReady()) return
+  if (!(await ensureAiConsent())) throw notAgreed()
 }
 
 export function assertAiConsent(): void {
   if (isAiConsentReady()) return
   void ensureAiConsent()
-  throw refuseCall('forbidden', '请先同意 AI 数据使用说明', { serverCode: 'ai_consent_required' })
+  throw notAgreed()
 }
