@@ -1,32 +1,12 @@
 import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
-import { sampleOwnedDrama, samplePublication } from '../../../../../../tests/support/owned-drama'
-import { decodeDramaWorkDetail } from '../../../works/work-lists'
+import samples from '../../../../../../dev/screens/samples/publishing'
 import DramaPublishEditorScreen from './DramaPublishEditorScreen.vue'
 
-const publication = samplePublication('draft', { may: ['canEdit', 'canSubmit'] })
-const decoded = decodeDramaWorkDetail(sampleOwnedDrama({ publication }))
-const props = {
-  drama: decoded.ok ? decoded.data : null,
-  loading: false,
-  title: '红灯笼',
-  description: '三十年后，女儿提着灯笼，一家一家去问那笔人情。',
-  releasePreset: 'public',
-  busy: false,
-  conflict: false,
-  resultUnconfirmed: false,
-  message: null,
-  reviewLocked: false,
-  coverBusy: false,
-  coverAwaited: false,
-  coverCandidateUrl: null,
-  aiSynopsisBusy: false,
-  aiSynopsisItems: [],
-  saveDisabled: false,
-  step: 3,
-  navigating: false,
-  retryLabel: '',
-} as const
+const { audience } = samples.DramaPublishEditorScreen.states
+const props = { ...audience, resultUnconfirmed: false } as unknown as InstanceType<
+  typeof DramaPublishEditorScreen
+>['$props']
 
 it.each([
   ['保存', '保存保存中…'],
