@@ -1,0 +1,37 @@
+import { showToast } from '@/platform/messages'
+import { waysFromHere } from '@/platform/page-host'
+import { captureSessionCurrency } from './session-currency'
+
+/** How a deed ends: with a result, or with a text that says what went wrong. */
+type Ending =
+  | string
+  | null
+  | undefined
+  | { ok: true }
+  | { ok: false; message: string }
+  | { ok: false; error: { message: string } }
+
+/**
+ * Tells the person who has begun something that it failed, also when they have gone on: then by its name. Call it at the tap,
+ * before anything is waited for, around all steps that have to succeed. `isShown` is for pages that show the failure by
+ * themselves: it says whether what failed is still open there.
+ */
+export async function tellFailure<T extends Ending>(
+  about: string,
+  deed: Promise<T>,
+  isShown?: () => boolean,
+): Promise<T> {
+  const [isSamePerson, { isHere }] = [captureSessionCurrency(), waysFromHere()]
+  const ending = await deed
+  const text = whatWentWrong(ending)
+  if (!text || !isSamePerson()) return ending
+  if (!isHere() || isShown?.() === false) showToast({ text: `${about}：${text}` })
+  else if (!isShown) showToast({ text })
+  return ending
+}
+
+function whatWentWrong(ending: Ending): string {
+  if (!ending || typeof ending === 'string') return ending ?? ''
+  if (ending.ok) return ''
+  return 'error' in ending ? ending.error.message : ending.message
+}
