@@ -27,6 +27,8 @@ export const faultSchema = v.variant('does', [
   v.strictObject({ ...where, does: v.literal('drop-request') }),
   /** The request takes effect, but its answer is lost. */
   v.strictObject({ ...where, does: v.literal('drop-answer') }),
+  /** The connection breaks while the server is at work: the request takes effect half a second later. */
+  v.strictObject({ ...where, does: v.literal('drop-early') }),
   /** The request has taken effect before, and the server is still at it: a write hears this code, a look these fields. */
   v.strictObject({
     ...where,

@@ -9,6 +9,9 @@ import type { Routes } from './router'
 import { Refusal, refused, success } from './replies'
 import type { World } from './world'
 
+/** For so long it is at work after its connection broke. */
+const AT_WORK_MS = 500
+
 /** Answers a request the way it was ordered at `/dev/faults`, or as usual. */
 export async function strike(request: Request, world: World, answer: () => Promise<Response>): Promise<Response> {
   const repeated = world.finalRefusals.size > 0 && world.finalRefusals.get(await contentOf(request))
@@ -33,6 +36,9 @@ export async function strike(request: Request, world: World, answer: () => Promi
       return Response.error()
     case 'drop-answer':
       await answer()
+      return Response.error()
+    case 'drop-early':
+      void pause(AT_WORK_MS).then(answer)
       return Response.error()
     case 'still-at-it': {
       const response = await answer()

@@ -135,6 +135,14 @@ it.each([
   expect(await ask('GET', '/dev/sms-codes')).toHaveLength(isSent ? 1 : 0)
 })
 
+it('goes on with its work after it has cut the connection', async () => {
+  const { ask, send } = openBackEnd()
+  await ask('POST', '/dev/faults', { path: '/api/v1/auth/challenges', does: 'drop-early' })
+  const response = await send('POST', '/api/v1/auth/challenges', { purpose: 'login', phoneE164, clientRequestId: 'a' })
+  expect([response.type, await ask('GET', '/dev/sms-codes')]).toEqual(['error', []])
+  await expect.poll(() => ask('GET', '/dev/sms-codes')).toHaveLength(1)
+})
+
 it('keeps its switches from other computers', async () => {
   const response = await answer(new Request('http://localhost/dev/sms-codes'), { isLocal: false })
   expect(response.status).toBe(404)

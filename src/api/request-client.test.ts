@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { pause } from '@/lib/pause'
-import { copies } from './own-changes'
+import { copies, losses } from './own-changes'
 import { createRequestClient, type RequestClient, type RequestClientOptions } from './request-client'
 import type { ApiRequestOptions, SessionCoordination } from './request-types'
 import { createSessionHolder, type SessionEvent } from './session-holder'
@@ -232,12 +232,12 @@ it.each([
   await expect(client.request('/items', options)).rejects.toMatchObject({ code })
 })
 
+const isReadAtOnce = (client: RequestClient): Promise<boolean> =>
+  Promise.race([client.request('/api/v1/feed').then(() => true), pause(100).then(() => false)])
+
 describe('a read right after a change', () => {
   beforeEach(() => void (copies.lagMs = 200))
   afterEach(() => void (copies.lagMs = 0))
-
-  const isReadAtOnce = (client: RequestClient): Promise<boolean> =>
-    Promise.race([client.request('/api/v1/feed').then(() => true), pause(100).then(() => false)])
 
   it.each([
     ['/api/v1/comments', false],
@@ -246,7 +246,10 @@ describe('a read right after a change', () => {
     ['/api/v1/likes-of-others', false],
     // Whoever keeps a work often looks at their list of these next.
     ['/api/v1/favorites', false],
-    ['/api/v1/likes', true],
+    // So do those who have liked one.
+    ['/api/v1/likes', false],
+    // Told every five seconds.
+    ['/api/v1/points/rewards/watch', true],
     ['/api/v2/promo-creations/1/asset-workbench/candidates/query', true],
     ['/api/v1/points/model-quote', true],
     ['/api/v1/releases/1/episodes/2/danmaku', true],
@@ -274,5 +277,65 @@ describe('a read right after a change', () => {
     const { client } = openClient(() => ({}))
     await client.request('/api/v1/comments', { method: 'POST' })
     expect(await isReadAtOnce(client)).toBe(true)
+  })
+})
+
+describe('a read after a write that has failed', () => {
+  beforeEach(() => void Object.assign(losses, { atWorkMs: 200, lastLossMs: -Infinity }))
+  afterEach(() => void Object.assign(losses, { atWorkMs: 0, lastLossMs: -Infinity }))
+
+  const brokenOff = AbortSignal.timeout(0)
+  const noAnswer = (): never => {
+    throw new TypeError('The connection broke')
+  }
+  const openServer = (answer: () => Answer | Promise<Answer>) =>
+    openClient(({ method }) => (method === 'GET' ? {} : answer()))
+
+  it.each<[string, boolean, () => Answer | Promise<Answer>, ApiRequestOptions?]>([
+    ['no answer', false, noAnswer],
+    ['none in time', false, () => new Promise(() => undefined), { timeoutMs: 5 }],
+    ['408', false, () => refusalReply(408, 'timeout')],
+    ['a gateway that found no server', false, () => refusalReply(502, 'bad_gateway')],
+    ['a gateway that gave up', false, () => refusalReply(504, 'gateway_timeout')],
+    ['"I still have your first try"', false, () => refusalReply(409, 'idempotency_key_in_use')],
+    ['nothing: it is done', true, () => ({})],
+    ['a no', true, () => refusalReply(409, 'taken')],
+    ['trouble on the server', true, () => refusalReply(500, 'internal_error')],
+    ['a wallet that is closed', true, () => refusalReply(503, 'wallet_closed')],
+    ['being broken off by the app', true, () => new Promise(() => undefined), { signal: brokenOff }],
+  ])(
+    'waits while the server may still be at work: after %s it comes at once: %s',
+    async (_, isAtOnce, answer, more) => {
+      const { client, sent } = openServer(answer)
+      await client.request('/api/v1/comments', { method: 'POST', ...more }).catch(() => undefined)
+      expect(await isReadAtOnce(client)).toBe(isAtOnce)
+      await expect.poll(() => sent.at(-1)?.method).toBe('GET')
+      expect(await isReadAtOnce(client)).toBe(true)
+    },
+  )
+
+  it('waits for nothing that is told in the background', async () => {
+    const { client } = openServer(noAnswer)
+    await expect(client.request('/api/v1/events', { method: 'POST' })).rejects.toMatchObject({ code: 'network_error' })
+    expect(await isReadAtOnce(client)).toBe(true)
+  })
+
+  it('waits for the server and then for its copies', async () => {
+    copies.lagMs = 200
+    const { client } = openServer(noAnswer)
+    const beganMs = performance.now()
+    await client.request('/api/v1/comments', { method: 'POST' }).catch(() => undefined)
+    await client.request('/api/v1/feed')
+    expect(performance.now() - beganMs).toBeGreaterThanOrEqual(395)
+    copies.lagMs = 0
+  })
+
+  it('belongs to the session in which it was asked for', async () => {
+    const { client, session, sent } = openServer(noAnswer)
+    await client.request('/api/v1/comments', { method: 'POST' }).catch(() => undefined)
+    const read = client.request('/api/v1/feed')
+    session.setSession({ accessToken: 'of somebody else' })
+    await expect(read).rejects.toMatchObject({ code: 'aborted' })
+    expect(sent).toHaveLength(1)
   })
 })

@@ -50,11 +50,16 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
   async function request(path: string, requestOptions: ApiRequestOptions = {}): Promise<ApiResponse> {
     const sending = { ...requestOptions, requestId: requestOptions.requestId ?? settings.createRequestId() }
     if (isRead(sending)) return exchange(path, sending)
+    let failure: unknown
     try {
       return await exchange(path, sending)
+    } catch (error) {
+      failure = error
+      throw error
     } finally {
-      // Web views repeat a call by themselves when its connection breaks. The server may then refuse what it has just done.
-      noteOwnChange(path)
+      // Also after a refusal: web views repeat a call by themselves when its connection breaks, and the server may then refuse what
+      // it has just done.
+      noteOwnChange(path, failure)
     }
   }
 

@@ -3,8 +3,8 @@ import { pause } from './pause'
 const PAUSES_MS = [400, 800, 1600]
 
 /**
- * For a write whose answer was lost: the server may still be at work. Reads again, at growing distances, until the reading shows
- * it; what still doesn't after three seconds is given as it is.
+ * For a write whose answer was lost, where the server may be at work for longer than reads wait by themselves. Reads again, at growing
+ * distances, until the reading shows it; what still doesn't three seconds after the first reading is given as it is.
  */
 export async function readUntil<Reading>(
   read: () => Promise<Reading>,

@@ -1,9 +1,12 @@
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest'
-import { copies } from '@/api/own-changes'
+import { copies, losses } from '@/api/own-changes'
 import './patience'
 
-// Posed servers know at once of every change.
-beforeAll(() => void (copies.lagMs = 0))
+// Posed servers know at once of every change, and are never still at work when their answer was lost.
+beforeAll(() => {
+  copies.lagMs = 0
+  losses.atWorkMs = 0
+})
 
 // The files that a worker runs share one window and one set of modules. Each finds them as if the app had just been
 // installed, also if the file before it has left something open. The local service's tests have no window.

@@ -1,5 +1,6 @@
 import { vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { losses } from '@/api/own-changes'
 import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { addNavigationInterceptor } from '@/platform/page-host'
@@ -16,6 +17,7 @@ export async function openOwnPhone(name = 'linwan') {
   const backEnd = openBackEnd()
   const opened: string[] = []
   const sent: string[] = []
+  Object.assign(losses, { atWorkMs: 1000, lastLossMs: -Infinity })
 
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
     const { pathname, search } = new URL(address)
@@ -73,6 +75,7 @@ export async function openOwnPhone(name = 'linwan') {
       signOut()
       rememberConsumerLoginIdentity(undefined)
       delete window.tavloShell
+      Object.assign(losses, { atWorkMs: 0, lastLossMs: -Infinity })
       vi.restoreAllMocks()
       vi.unstubAllGlobals()
     },

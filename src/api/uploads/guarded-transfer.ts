@@ -34,10 +34,17 @@ export async function guardedRequest(
   const call = sendHttp(request)
   const unregister = service.registerCancellation(call.abort)
   signal?.addEventListener('abort', call.abort, { once: true })
+  // Any status is an answer here, but not each comes from the server.
+  let outcome: unknown
   try {
-    return await call.response
+    const response = await call.response
+    outcome = response
+    return response
+  } catch (error) {
+    outcome = error
+    throw error
   } finally {
-    if (method !== 'GET') noteOwnChange(url)
+    if (method !== 'GET') noteOwnChange(url, outcome)
     unregister()
     signal?.removeEventListener('abort', call.abort)
     service.assertScope(scope)

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { answer } from '../../../service/index'
 import type { CastWorld } from '../../../service/cast/cast-world'
 import type { FaultOrder } from '../../../service/fault-orders'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { losses } from '@/api/own-changes'
 import { openAccountApp, type AccountApp } from '../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../tests/support/page-setup'
 import { useCastAcceptPage } from './acceptance/use-cast-accept-page'
@@ -286,6 +287,16 @@ it.each([
     expect((await open(useCastUploadPage)).state.notice).toEqual(known)
   },
 )
+
+it('finds a file that the server was still taking when the connection broke', async () => {
+  Object.assign(losses, { atWorkMs: 1000, lastLossMs: -Infinity })
+  onTestFinished(() => void Object.assign(losses, { atWorkMs: 0, lastLossMs: -Infinity }))
+  const page = await acceptAndOpenUpload()
+  await page.selectVoice()
+  await order({ path: ALL, method: 'POST', does: 'drop-early', times: 1 })
+  await page.submit()
+  expect(page.state.notice).toEqual({ text: '素材已上传，请回查提交结果', kind: 'warning' })
+})
 
 it('tells the page of the invitation when its material has arrived, and of no other', async () => {
   const page = await open(useCastAcceptPage)

@@ -9,6 +9,7 @@ import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage, usePageWays } from '@/platform/page-host'
 import { useDirectConversation } from '../inbox/use-direct-conversation'
+import type { RelationAction } from '../relations/relation-action'
 import { useProfileBlock } from './profile-block'
 import { useProfileLoading } from './profile-loading'
 import { createProfileOpenings } from './profile-openings'
@@ -108,6 +109,9 @@ export function useUserProfilePage() {
   const relation = computed(() => {
     const { follow, friend, removing, unresolved, isRechecking } = relations
     const known = profile.value?.viewerRelationship
+    // After a lost answer it is still under way, until the server has told what became of it.
+    const isPending = ({ phase: now }: RelationAction): boolean =>
+      now === 'submitting' || (now === 'unknown' && isRechecking.value)
     return {
       isSelf: isSelf.value,
       isBlocked: block.isBlocked.value,
@@ -115,9 +119,9 @@ export function useUserProfilePage() {
       relationshipKnown: Boolean(known),
       mutualFriendCount: known?.mutualFriendCount,
       isFriend: friend.value.phase === 'accepted',
-      followPending: follow.value.phase === 'submitting',
+      followPending: isPending(follow.value),
       followed: follow.value.phase === 'following',
-      friendPending: friend.value.phase === 'submitting',
+      friendPending: isPending(friend.value),
       friendRequested: friend.value.phase === 'pending',
       messagePending: direct.openingUserId.value !== '',
       removingRelation: removing.value,

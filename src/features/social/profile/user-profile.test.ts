@@ -64,6 +64,20 @@ it.each([
   expect([toast(), page.buttons()]).toEqual([said, [way === 'follow' && isDone, way === 'befriend' && isDone, false]])
 })
 
+it.each([
+  ['follow', 'followPending'],
+  ['befriend', 'friendPending'],
+] as const)('offers nothing again while the server is asked what became of it: %s', async (way, pending) => {
+  const page = await openProfile()
+  await lose('drop-answer')
+  await phone.call('/dev/faults', { path: '/api/v1/profiles/*', does: 'answer-late', delayMs: 300, times: 1 })
+  const acting = page[way]()
+  await vi.waitFor(() => expect(page.relation.value.relationshipRecoveryBusy).toBe(true))
+  expect(page.relation.value[pending]).toBe(true)
+  await acting
+  expect(page.relation.value[pending]).toBe(false)
+})
+
 it('tells who has left the page that they follow nobody new', async () => {
   const page = await openProfile()
   await lose('drop-request')
