@@ -1,8 +1,8 @@
 import { showToast } from '@/platform/messages'
 import { waysFromHere } from '@/platform/page-host'
-import { captureSessionCurrency } from './session-currency'
+import { capturePerson } from './use-visitor'
 
-/** How a deed ends: with a result, or with a text that says what went wrong. */
+/** How a deed ends: with a result, or with a text that says what went wrong. An empty text tells nothing. */
 type Ending =
   | string
   | null
@@ -10,6 +10,9 @@ type Ending =
   | { ok: true }
   | { ok: false; message: string }
   | { ok: false; error: { message: string } }
+
+/** Who reads it has looked elsewhere. */
+const READING_MS = 3500
 
 /**
  * Tells the person who has begun something that it failed, also when they have gone on: then by its name. Call it at the tap,
@@ -21,12 +24,12 @@ export async function tellFailure<T extends Ending>(
   deed: Promise<T>,
   isShown?: () => boolean,
 ): Promise<T> {
-  const [isSamePerson, { isHere }] = [captureSessionCurrency(), waysFromHere()]
+  const [isSamePerson, { isHere }] = [capturePerson(), waysFromHere()]
   const ending = await deed
   const text = whatWentWrong(ending)
   if (!text || !isSamePerson()) return ending
-  if (!isHere() || isShown?.() === false) showToast({ text: `${about}：${text}` })
-  else if (!isShown) showToast({ text })
+  if (!isHere() || isShown?.() === false) showToast({ text: `${about}：${text}`, durationMs: READING_MS })
+  else if (!isShown) showToast({ text, durationMs: READING_MS })
   return ending
 }
 

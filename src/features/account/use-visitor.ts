@@ -65,6 +65,12 @@ export function useVisitor({ read, isBusy = () => false, forget }: VisitorPage) 
   }
 }
 
+/** Call it before you wait. True until somebody leaves or somebody else comes: a guest who has become known is nobody new. */
+export function capturePerson(): () => boolean {
+  const person = readPerson()
+  return () => person === null || person === readPerson()
+}
+
 /** Null for a guest. The session knows first who it is. */
 const readPerson = (): string | null =>
   hasConsumerSession() ? (getConsumerLoginIdentity()?.userId ?? getAccountState().getAccountId()) : null

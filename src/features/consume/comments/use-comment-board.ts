@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { tellFailure } from '@/features/account/tell-failure'
 import { isWrittenBy, onPersonBlocked, type BlockedPerson } from '@/features/support/blocked-people'
-import { waysFromHere } from '@/platform/page-host'
 import { isBlocking, type CommentError } from './comment-failures'
 import { mergeComments, prependFocusItem, readComments } from './comment-lists'
 import type { CommentItem } from './comment-records'
@@ -135,13 +135,11 @@ export function useCommentBoard(subject: () => BoardSubject) {
   async function send(text: string): Promise<{ target: AnsweredComment | null } | undefined> {
     const started = scope
     const target = replyTarget.value
-    const { toast } = waysFromHere()
     isSending.value = true
     const comment = { releaseId: releaseId(), body: text.trim(), kind: 'basic', parentId: target?.id } as const
-    const result = await sendComment(draft, comment)
+    const result = await tellFailure('评论', sendComment(draft, comment))
     isSending.value = false
-    if (started !== scope) return undefined
-    if (!result.ok) return void toast({ text: result.error.message, about: '评论' })
+    if (started !== scope || !result.ok) return undefined
     finishWriting()
     if (target && subject().visible && result.state === 'visible' && total.value !== null) total.value += 1
     return { target }

@@ -1,4 +1,5 @@
 import { onScopeDispose, ref, shallowRef } from 'vue'
+import { tellFailure } from '@/features/account/tell-failure'
 import { isWrittenBy, onPersonBlocked } from '@/features/support/blocked-people'
 import { waysFromHere } from '@/platform/page-host'
 import type { CommentItem, CommentStatistics } from '../comments/comment-records'
@@ -44,11 +45,12 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
     if (isSubmitting.value) return
     const [isCurrent, { toast }] = [submissions.begin(), waysFromHere()]
     isSubmitting.value = true
-    const result = await sendComment(draft, { releaseId: releaseId(), kind: 'drama_review', ...review })
+    const sending = sendComment(draft, { releaseId: releaseId(), kind: 'drama_review', ...review })
+    const result = await tellFailure('剧评', sending)
     if (!isCurrent()) return
     isSubmitting.value = false
     // What was written stays until it has arrived.
-    if (!result.ok) return toast({ text: result.error.message, about: '剧评' })
+    if (!result.ok) return
     isWriting.value = false
     toast({ text: describePublishedReview(review, result.rating) })
     void load()

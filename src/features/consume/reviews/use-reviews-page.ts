@@ -1,4 +1,5 @@
 import { computed, reactive, ref, watch } from 'vue'
+import { tellFailure } from '@/features/account/tell-failure'
 import { useVisitor } from '@/features/account/use-visitor'
 import { goBackOrSwitchTab, onLoad, waysFromHere } from '@/platform/page-host'
 import { sendComment } from '../comments/comment-sender'
@@ -83,11 +84,12 @@ export function useReviewsPage() {
     if (isSubmitting.value) return
     const [isStillThere, { toast }] = [visitor.capture(), waysFromHere()]
     isSubmitting.value = true
-    const result = await sendComment(draft, { releaseId: source.releaseId, kind: 'drama_review', ...review })
+    const sending = sendComment(draft, { releaseId: source.releaseId, kind: 'drama_review', ...review })
+    const result = await tellFailure('剧评', sending)
     if (!isStillThere()) return
     isSubmitting.value = false
     // What was written stays until it has arrived.
-    if (!result.ok) return toast({ text: result.error.message, about: '剧评' })
+    if (!result.ok) return
     isWriting.value = false
     toast({ text: describePublishedReview(review, result.rating) })
     loadFirst()

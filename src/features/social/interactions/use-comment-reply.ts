@@ -1,6 +1,7 @@
 import { ref, shallowRef } from 'vue'
 import type { PageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { tellFailure } from '@/features/account/tell-failure'
 import { commentDraft } from '@/features/consume/comments/comment-draft'
 import { sendComment } from '@/features/consume/comments/comment-sender'
 import { showToast } from '@/platform/messages'
@@ -24,13 +25,11 @@ export function useCommentReply(visit: PageVisit) {
     sending.value = true
     const { releaseId } = item.content
     const comment = { releaseId, body, kind: 'basic', parentId: item.comment.commentId } as const
-    const result = await sendComment(draft, comment)
+    const result = await tellFailure('回复', sendComment(draft, comment))
     if (!isSameUser()) return
     sending.value = false
     if (result.ok && target.value === item) close()
-    if (!isSameVisit()) return
-    if (result.ok) showToast({ text: result.state === 'visible' ? '回复已发送' : '回复已提交' })
-    else showToast({ text: result.error.message })
+    if (result.ok && isSameVisit()) showToast({ text: result.state === 'visible' ? '回复已发送' : '回复已提交' })
   }
 
   return {

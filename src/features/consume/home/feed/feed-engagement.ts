@@ -1,6 +1,7 @@
 import { getAccountState } from '@/features/account/account-state'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { hasConsumerSession } from '@/features/account/session-guard'
+import { tellFailure } from '@/features/account/tell-failure'
 import { waysFromHere } from '@/platform/page-host'
 import { reactive, ref, watch } from 'vue'
 import { engagementCache, type EngagementKind } from '../../content/engagement-cache'
@@ -16,10 +17,10 @@ const TOASTS: Record<EngagementKind, { on: string; off: string; foundOff: string
   favorite: { on: '已收藏', off: '已取消收藏', foundOff: '当前未收藏' },
 }
 
-type ToggleResult =
-  | { ok: true; state: boolean; isRecovered: boolean }
-  /** "ignored" tells nobody: the viewer tapped twice, or is somebody else by now. */
-  | { ok: false; message: string; isIgnored: boolean }
+type ToggleResult = { ok: true; state: boolean; isRecovered: boolean } | { ok: false; message: string }
+
+/** Nobody has to hear of it: the viewer tapped twice, or is somebody else by now. */
+const IGNORED: ToggleResult = { ok: false, message: '' }
 
 /** Likes and favourites. What the server doesn't confirm is looked up before anything else is claimed. */
 export function createFeedEngagement(core: HomeFeedCore) {
@@ -72,17 +73,13 @@ export function createFeedEngagement(core: HomeFeedCore) {
 
   async function toggle({ releaseId }: PublicContentCard, kind: EngagementKind): Promise<ToggleResult> {
     const item = view.items.value.find((shown) => shown.itemType === 'content' && shown.releaseId === releaseId)
-    if (item?.itemType !== 'content') return { ok: false, message: '作品不在当前列表中', isIgnored: false }
+    if (item?.itemType !== 'content') return { ok: false, message: '作品不在当前列表中' }
     const account = getAccountState()
     const generation = account.getSessionGeneration()
     const isCurrent = (): boolean => account.getSessionGeneration() === generation
     const commit = engagementCache.begin(releaseId, kind, isCurrent)
-    if (!commit) return { ok: false, message: '操作处理中', isIgnored: true }
-    const unconfirmed = (isIgnored = false): ToggleResult => ({
-      ok: false,
-      message: `暂时无法确认${NAMES[kind]}状态，请重试`,
-      isIgnored,
-    })
+    if (!commit) return IGNORED
+    const unconfirmed: ToggleResult = { ok: false, message: `暂时无法确认${NAMES[kind]}状态，请重试` }
     const pendingKey = keyOf(releaseId, kind)
     pending.add(pendingKey)
     // What they tap now is newer.
@@ -91,19 +88,19 @@ export function createFeedEngagement(core: HomeFeedCore) {
       const known = engagementCache.get(releaseId, kind)
       if (known === null) {
         const found = await readEngagement(releaseId, kind)
-        if (!isCurrent()) return unconfirmed(true)
-        if (found === null) return unconfirmed()
+        if (!isCurrent()) return IGNORED
+        if (found === null) return unconfirmed
         commit(found)
         return { ok: true, state: found, isRecovered: true }
       }
       const isOn = known ?? (kind === 'like' ? item.viewerLiked : item.viewerFavorited)
       const written = await writeEngagement(releaseId, kind, !isOn)
-      if (!isCurrent()) return unconfirmed(true)
+      if (!isCurrent()) return IGNORED
       const state = written.state ?? (await readEngagement(releaseId, kind))
-      if (!isCurrent()) return unconfirmed(true)
+      if (!isCurrent()) return IGNORED
       commit(state)
       if (state === !isOn) return { ok: true, state, isRecovered: false }
-      return written.message ? { ok: false, message: written.message, isIgnored: false } : unconfirmed()
+      return written.message ? { ok: false, message: written.message } : unconfirmed
     } finally {
       pending.delete(pendingKey)
       commit()
@@ -113,11 +110,8 @@ export function createFeedEngagement(core: HomeFeedCore) {
   async function toggleAndTell(card: PublicContentCard, kind: EngagementKind): Promise<void> {
     if (!core.requireSession(NAMES[kind])) return
     const { toast } = waysFromHere()
-    const result = await toggle(card, kind)
-    if (!result.ok) {
-      if (!result.isIgnored) toast({ text: result.message, about: `《${card.title}》` })
-      return
-    }
+    const result = await tellFailure(`《${card.title}》`, toggle(card, kind))
+    if (!result.ok) return
     const { on, off, foundOff } = TOASTS[kind]
     toast({ text: result.state ? on : result.isRecovered ? foundOff : off })
   }

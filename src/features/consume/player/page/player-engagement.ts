@@ -1,4 +1,5 @@
-import { waysFromHere, type PageWays } from '@/platform/page-host'
+import { tellFailure } from '@/features/account/tell-failure'
+import { waysFromHere } from '@/platform/page-host'
 import { engagementCache, type EngagementKind } from '../../content/engagement-cache'
 import { readEngagement, writeEngagement } from '../../content/engagement-state'
 import type { PlayerPageCore } from './player-page-core'
@@ -23,18 +24,11 @@ export function createPlayerEngagement(core: PlayerPageCore, askForLogin: () => 
     const commit = engagementCache.begin(releaseId, kind, lease.isCurrent)
     if (!commit) return
     const isHere = (): boolean => !memory.isUnloaded && lease.isCurrent() && view.card.value?.releaseId === releaseId
+    const say = (text: string): void => void (isHere() && toast({ text }))
     view.pendingEngagement.add(kind)
     try {
-      const isOn = await findState(kind, { releaseId, isCurrent: lease.isCurrent, isHere, commit, toast })
-      if (isOn === undefined) return
-      const written = await writeEngagement(releaseId, kind, !isOn)
-      if (!lease.isCurrent()) return
-      const confirmed = written.state ?? (await readEngagement(releaseId, kind))
-      commit(confirmed)
-      if (!isHere()) return
-      const action = isOn ? `取消${WORDS[kind]}` : WORDS[kind]
-      if (confirmed === !isOn) toast({ text: `已${action}` })
-      else toast({ text: `未能确认${action}，请重试`, about: `《${view.card.value?.title}》` })
+      const changing = change(kind, { releaseId, isCurrent: lease.isCurrent, isHere, commit, say })
+      await tellFailure(`《${view.card.value?.title}》`, changing)
     } finally {
       view.pendingEngagement.delete(kind)
       commit()
@@ -45,25 +39,30 @@ export function createPlayerEngagement(core: PlayerPageCore, askForLogin: () => 
     releaseId: string
     isCurrent(): boolean
     isHere(): boolean
-    commit(value: boolean): void
-    toast: PageWays['toast']
+    commit(value: boolean | null): void
+    say(text: string): void
   }
 
-  /** Nothing when there is nothing to change yet: the viewer has been told why. */
-  async function findState(kind: EngagementKind, change: Change): Promise<boolean | undefined> {
-    const { releaseId, isCurrent, isHere, commit, toast } = change
+  /** Gives what went wrong, if anything did. */
+  async function change(kind: EngagementKind, begun: Change): Promise<string | undefined> {
+    const { releaseId, isCurrent, isHere, commit, say } = begun
     const known = engagementCache.get(releaseId, kind)
-    const shown = known ?? view.engagement[kind].isOn
-    if (known !== null && shown !== null) return shown
-    const found = await readEngagement(releaseId, kind)
+    let isOn = known ?? view.engagement[kind].isOn
+    if (known === null || isOn === null) {
+      isOn = await readEngagement(releaseId, kind)
+      if (!isCurrent()) return undefined
+      if (isOn === null) return `暂时无法读取${WORDS[kind]}状态，请重试`
+      if (known === null) commit(isOn)
+      if (isHere()) view.engagement[kind] = { isOn, isUnconfirmed: false }
+      if (known === null) return void say(`${isOn ? '已' : '当前未'}${WORDS[kind]}`)
+    }
+    const written = await writeEngagement(releaseId, kind, !isOn)
     if (!isCurrent()) return undefined
-    if (known === null && found !== null) commit(found)
-    if (!isHere()) return undefined
-    const about = `《${view.card.value?.title}》`
-    if (found === null) return void toast({ text: `暂时无法读取${WORDS[kind]}状态，请重试`, about })
-    view.engagement[kind] = { isOn: found, isUnconfirmed: false }
-    if (known === null) return void toast({ text: `${found ? '已' : '当前未'}${WORDS[kind]}` })
-    return found
+    const confirmed = written.state ?? (await readEngagement(releaseId, kind))
+    commit(confirmed)
+    const action = isOn ? `取消${WORDS[kind]}` : WORDS[kind]
+    if (confirmed !== !isOn) return `未能确认${action}，请重试`
+    return void say(`已${action}`)
   }
 
   return { toggle, dispose: stopListening }

@@ -2,6 +2,7 @@ import { shallowReactive } from 'vue'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { hasConsumerSession, offerSignIn } from '@/features/account/session-guard'
+import { tellFailure } from '@/features/account/tell-failure'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import { waysFromHere, type PageWays } from '@/platform/page-host'
@@ -53,21 +54,25 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
     return true
   }
 
-  /** The wanted state is fixed before anything is asked: the answer may show that it is so already. */
+  /**
+   * The wanted state is fixed before anything is asked: the answer may show that it is so already. `send` gives what went wrong,
+   * if anything did.
+   */
   async function change(
     busy: 'wishBusy' | 'favoriteBusy',
-    send: (source: Release, toast: PageWays['toast']) => Promise<void>,
+    send: (source: Release, toast: PageWays['toast']) => Promise<string | undefined>,
     loadFailure: string,
   ): Promise<void> {
     const source = release()
     if (!source) return
-    const [isStillOwn, { toast }] = [captureSessionCurrency(), waysFromHere()]
-    marks[busy] = true
-    const isKnown = marks.isLoaded || (await load())
-    if (isStillOwn() && core.story.source === source) {
-      if (isKnown) await send(source, toast)
-      else toast({ text: loadFailure, about: `《${core.story.session?.title}》` })
+    const [isCurrent, { toast }] = [isStillOpen(source), waysFromHere()]
+    const deed = async (): Promise<string | undefined> => {
+      const isKnown = marks.isLoaded || (await load())
+      if (!isCurrent()) return undefined
+      return isKnown ? send(source, toast) : loadFailure
     }
+    marks[busy] = true
+    await tellFailure(`《${core.story.session?.title}》`, deed())
     marks[busy] = false
   }
 
@@ -82,14 +87,15 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
     if (isSample()) return void showToast({ text: '该画布仅用于只读预览，不能收藏' })
     if (!hasConsumerSession()) return offerSignIn('登录后可以收藏这个故事')
     const enabled = !marks.favorited
-    const send = async (source: Release, toast: PageWays['toast']): Promise<void> => {
+    const send = async (source: Release, toast: PageWays['toast']): Promise<string | undefined> => {
       const isCurrent = isStillOpen(source)
       const result = await setFavorite({ releaseId: source.releaseId, enabled, token: source.token })
-      if (!isCurrent()) return
-      if (!result.ok) return toast({ text: result.message, about: `《${marks.card?.title}》` })
-      if (result.data.releaseId !== source.releaseId) return toast({ text: '收藏结果不匹配，请重试' })
+      if (!result.ok) return result.message
+      if (result.data.releaseId !== source.releaseId) return '收藏结果不匹配，请重试'
+      if (!isCurrent()) return undefined
       marks.favorited = result.data.state === 'enabled'
       toast({ text: marks.favorited ? '已收藏' : '已取消收藏' })
+      return undefined
     }
     await change('favoriteBusy', send, '收藏状态加载失败，请重试')
   }
@@ -100,14 +106,15 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
     if (!release()) return void showToast({ text: '发布后才能许愿' })
     if (!hasConsumerSession()) return offerSignIn('登录后可以许愿成剧')
     const enabled = !marks.wished
-    const send = async (source: Release, toast: PageWays['toast']): Promise<void> => {
+    const send = async (source: Release, toast: PageWays['toast']): Promise<string | undefined> => {
       const isCurrent = isStillOpen(source)
       const result = await setWish(source, enabled)
-      if (!isCurrent()) return
-      if (!result.ok) return toast({ text: result.message, about: `《${marks.card?.title}》` })
-      if (result.data.releaseId !== source.releaseId) return toast({ text: '许愿结果不匹配，请重试' })
+      if (!result.ok) return result.message
+      if (result.data.releaseId !== source.releaseId) return '许愿结果不匹配，请重试'
+      if (!isCurrent()) return undefined
       marks.wished = result.data.wished
       toast({ text: marks.wished ? `已许愿（${result.data.wishCount} 人）` : '已取消许愿' })
+      return undefined
     }
     await change('wishBusy', send, '许愿状态加载失败，请重试')
   }
