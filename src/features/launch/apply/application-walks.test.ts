@@ -124,7 +124,6 @@ function openPage({ line, isRunning, onLoad, onPrice }: Visit) {
       if (points) onPrice(orderOf(fields.value), Number(points))
     },
     readAnew: () => void read(),
-    tellElsewhere: () => undefined,
     finish() {
       forget()
       page.isFinished = true

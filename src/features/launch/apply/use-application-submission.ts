@@ -1,7 +1,7 @@
 import { computed, shallowReadonly, shallowRef } from 'vue'
 import { createPremiereHubSnapshot } from '../hub/hub-snapshot'
+import { tellFailure } from '@/features/account/tell-failure'
 import { expectPage, redirectPage } from '@/platform/page-host'
-import { isOwnerSignedIn } from './deliver-application'
 import type { DraftLine } from './draft-line'
 import { isOutcomeOpen, type ApplicationFields } from './draft-rules'
 import type { DramaPremiereEligibility } from './drama-eligibility'
@@ -27,8 +27,6 @@ export interface ApplicationPage {
   captureVisit(): () => boolean
   /** An empty message clears the line. */
   showStatus(message: string, kind: ApplyStatusKind): void
-  /** Tells an author who has gone on, and believes that they have applied. */
-  tellElsewhere(drama: string, message: string): void
   /** What the server said about the drama and its evenings doesn't hold any more. */
   readAnew(): void
   /** The application is done with: from now on, the page writes nothing into its draft. */
@@ -117,18 +115,17 @@ export function useApplicationSubmission(page: ApplicationPage) {
     const slot = page.slots().find(({ slotId }) => slotId === fields.selectedSlotId)
     const refusal = checkApplicationPreflight(eligibility, slot, line.draft.value?.price !== undefined)
     if (refusal) return page.showStatus(refusal, 'fault')
-    await follow(line, async (isCurrent) => {
-      const result = await submitPremiereApplication({
+    await follow(line, (isCurrent) => {
+      const sending = submitPremiereApplication({
         line,
         fields,
         isSeen: () => isCurrent() && page.isShown(),
         onPhase: (next) => void (isCurrent() && (phase.value = next)),
         onQuote: (quote) => void (isCurrent() && showQuote(quote)),
       })
-      if (result.kind !== 'success' && isOwnerSignedIn(line) && !page.isShown()) {
-        page.tellElsewhere(eligibility.title, result.message)
-      }
-      return result
+      const problem = sending.then((result) => (result.kind === 'success' ? null : result.message))
+      void tellFailure(`《${eligibility.title}》`, problem, page.isShown)
+      return sending
     })
   }
 

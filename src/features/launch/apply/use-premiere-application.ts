@@ -62,7 +62,6 @@ export function usePremiereApplication() {
     finish: () => own.value?.forget(),
     captureVisit,
     showStatus,
-    tellElsewhere: (drama, text) => ways.toast({ text, about: `《${drama}》` }),
   }
   const submission = useApplicationSubmission(core)
   const deletion = useDraftDeletion(core, () => own.value)

@@ -1,6 +1,7 @@
 import { onScopeDispose, shallowRef } from 'vue'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { tellFailure } from '@/features/account/tell-failure'
 import { useVisitor } from '@/features/account/use-visitor'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { createLatestRequestRunner } from '@/lib/latest-request'
@@ -81,27 +82,29 @@ export function usePremiereDetailPage() {
   async function act(): Promise<void> {
     if (actionPending.value) return
     actionPending.value = true
-    const [isVisitor, isSameSession] = [visitor.capture(), captureSessionCurrency()]
-    /** Of who wants a seat. */
-    const about = detail.value?.viewerEntryAction === 'reserve' ? `《${detail.value.title}》` : undefined
     try {
-      // What the page shows may be hours old.
-      const fresh = await load()
-      if (!isVisitor() && !isSameSession()) return
-      if (fresh) await follow(fresh, () => isVisitor() && ways.isHere(), about)
-      else ways.toast({ text: '暂时无法确认首映安排，请重试', about })
+      await tellFailure(`《${detail.value?.title ?? '首映礼'}》`, follow())
     } finally {
       actionPending.value = false
     }
   }
 
-  async function follow(fresh: PremierePublicDetail, isHere: () => boolean, about?: string): Promise<void> {
-    const { premiereId: id, viewerEntryAction: action, viewerEntryLabel, replayReleaseId } = fresh
+  /** Gives what went wrong, if anything did. */
+  async function follow(): Promise<string | undefined> {
+    const [isVisitor, isSameSession] = [visitor.capture(), captureSessionCurrency()]
+    const isHere = (): boolean => isVisitor() && ways.isHere()
+    const wantsSeat = detail.value?.viewerEntryAction === 'reserve'
+    // What the page shows may be hours old.
+    const fresh = await load()
+    if (!isVisitor() && !isSameSession()) return undefined
     // Reserving goes on without its viewer, who isn't led away from another page by the rest. Who wanted something else gets no
-    // seat behind their back.
-    if (action === 'reserve' && hasConsumerSession() && (about || isHere())) return reserve(fresh)
-    if (action === 'unavailable' && hasConsumerSession()) return ways.toast({ text: viewerEntryLabel, about })
-    if (!isHere()) return
+    // seat behind their back, and hears nothing.
+    if (!wantsSeat && !isHere()) return undefined
+    if (!fresh) return '暂时无法确认首映安排，请重试'
+    const { premiereId: id, viewerEntryAction: action, viewerEntryLabel, replayReleaseId } = fresh
+    if (action === 'reserve' && hasConsumerSession()) return reserve(id)
+    if (action === 'unavailable' && hasConsumerSession()) return viewerEntryLabel
+    if (!isHere()) return undefined
     const isForAll = action === 'replay' || action === 'detail'
     // Whether they have a ticket, or can get one, is known once they have signed in.
     if (!isForAll && !hasConsumerSession()) {
@@ -109,17 +112,15 @@ export function usePremiereDetailPage() {
     } else if (action === 'replay') {
       await openPage('/pages/consume/drama-detail', { releaseId: replayReleaseId })
     } else if (action === 'check_in' || action === 'enter') await enterPremiere(id, isHere)
+    return undefined
   }
 
-  async function reserve({ premiereId: id, title }: PremierePublicDetail): Promise<void> {
+  async function reserve(id: string): Promise<string | undefined> {
     const isSameSession = captureSessionCurrency()
     const reservation = await reservePremiere(id)
-    if (!isSameSession()) return
-    if (reservation.ok) await ways.close(() => backOrOpenLaunchTarget({ kind: 'conference' }))
-    else {
-      const text = reservation.kind === 'decode' ? '预约失败，请稍后重试' : reservation.message
-      ways.toast({ text, about: `《${title}》` })
-    }
+    if (!reservation.ok) return reservation.kind === 'decode' ? '预约失败，请稍后重试' : reservation.message
+    if (isSameSession()) await ways.close(() => backOrOpenLaunchTarget({ kind: 'conference' }))
+    return undefined
   }
 
   function share(): void {

@@ -4,6 +4,7 @@ import type { ConsumerProfile } from '@/features/account/consumer-profile'
 import { createRememberedWords } from '@/features/account/kept-words'
 import { fetchConsumerProfile } from '@/features/account/fetch-consumer-profile'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { tellFailure } from '@/features/account/tell-failure'
 import { useSignedInPage } from '@/features/account/use-signed-in-page'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { whileSame } from '@/lib/while-same'
@@ -155,10 +156,10 @@ export function useProfileEditor() {
     const isCurrent = captureSessionCurrency()
     const changes = isForCover ? null : changesOfDraft(draft.value)
     isSaving.value = true
-    const result = await saveProfileDraft({ userId, pictures: picked.value, changes, isCurrent, keep: keepPicture })
+    const saving = saveProfileDraft({ userId, pictures: picked.value, changes, isCurrent, keep: keepPicture })
+    const result = await tellFailure('个人信息', saving)
     isSaving.value = false
-    if (!result) return
-    if (!result.ok) return ways.toast({ text: result.message, durationMs: 3500, about: '个人信息' })
+    if (!result?.ok) return
     hasChanges.value = false
     forgetChanges()
     ways.toast({ text: isForCover ? '主页背景已更新' : '个人信息已更新' })

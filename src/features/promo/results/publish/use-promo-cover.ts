@@ -1,5 +1,6 @@
 import { computed, readonly, shallowRef, type Ref } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { tellFailure } from '@/features/account/tell-failure'
 import { promoReviewOf } from '@/features/create/works/promo-states'
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { resolveCachedCoverSrc } from '@/platform/cover-file-cache'
@@ -78,13 +79,11 @@ export function usePromoCover(
       const isCurrent = captureSessionCurrency()
       isSaving.value = true
       const isUpload = choice.kind === 'upload'
-      const result = await (isUpload
-        ? uploadPromoCover(owned.assetId, choice.filePath)
-        : restorePromoCover(owned.assetId))
+      const saving = isUpload ? uploadPromoCover(owned.assetId, choice.filePath) : restorePromoCover(owned.assetId)
+      const result = await tellFailure(`《${owned.title}》`, saving)
       isSaving.value = false
       isUncertain = !result.ok
-      if (!isCurrent()) return undefined
-      if (!result.ok) return void toast({ text: result.message, about: `《${owned.title}》` })
+      if (!isCurrent() || !result.ok) return undefined
       const { mediaId: coverMediaId, coverLabel, coverUrl } = result.data
       saved.value = isUpload ? choice.filePath : (coverUrl ?? choice.url)
       pending.value = undefined

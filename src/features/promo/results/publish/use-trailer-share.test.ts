@@ -131,6 +131,22 @@ it.each([
   stopHearing()
 })
 
+it('shows as handed in what its owner comes back to while that is still under way', async () => {
+  app.server.answers[`POST ${PATH}/submit`] = () => ({ data: { submissionId: 's1', state: 'pending' } })
+  const { submit } = await open()
+  app.server.latencyMs = 100
+  const submitting = submit()
+  closePageSetups()
+  await vi.advanceTimersByTimeAsync(110)
+  app.server.latencyMs = 0
+  const { view } = await open()
+  expect(view.value.canPublish).toBe(true)
+  video = { data: sampleVideo({ reviewStatus: 'reviewing' }) }
+  await vi.advanceTimersByTimeAsync(100)
+  await submitting
+  expect(view.value).toMatchObject({ canPublish: false, reviewing: true })
+})
+
 it.each([
   [{ title: '十四个字的名字刚刚好可以发布' }, true, undefined],
   [{ title: '十五个字的名字就已经不能再发布了' }, false, '作品名不超过 14 个字'],

@@ -1,6 +1,8 @@
-import { computed, shallowRef } from 'vue'
+import { computed, onScopeDispose, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { tellFailure } from '@/features/account/tell-failure'
 import { promoReviewOf } from '@/features/create/works/promo-states'
+import { onWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { goBackOr, onShow, redirectPage, usePageWays } from '@/platform/page-host'
@@ -42,6 +44,12 @@ export function useTrailerShare() {
   const isReviewing = (): boolean => review.value?.isLocked === true
   // The review may have ended while its owner looked elsewhere.
   onShow(() => void (isReviewing() && load()))
+
+  // An earlier visit may have begun to hand it in.
+  const stopListening = onWorkListsChanged((kinds) => {
+    if (kinds.includes('promos') && !isSubmitting.value && !cover.isSaving.value) void load()
+  })
+  onScopeDispose(stopListening)
 
   function show(next: PromoVideoMeta): void {
     video.value = next
@@ -126,9 +134,9 @@ export function useTrailerShare() {
       if (isSubmitting.value || cover.isSaving.value || !canPublish.value) return
       const isCurrent = captureSessionCurrency()
       isSubmitting.value = true
-      const failure = (await saveCover()) && isCurrent() ? await submit(isCurrent) : undefined
+      const deed = async () => ((await saveCover()) && isCurrent() ? submit(isCurrent) : undefined)
+      await tellFailure(`《${video.value?.title}》`, deed())
       isSubmitting.value = false
-      if (failure) ways.toast({ text: failure, about: `《${video.value?.title}》` })
     },
     back(): void {
       // In place of this page: the way back from there would lead here again.

@@ -2,7 +2,6 @@ import { shallowReactive } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { getAccountState } from '@/features/account/account-state'
 import { captureSessionCurrency } from '@/features/account/session-currency'
-import { showToast } from '@/platform/messages'
 import { topPage } from '@/platform/page-host'
 import { isPublicationInFlight } from '../../../works/work-item'
 import type { DramaWorkDetail } from '../../../works/work-lists'
@@ -88,8 +87,7 @@ export function createDramaEditorCore(assetId: string) {
       const isCurrent = capture()
       showScopedToast(text, () => isCurrent() && isOnTop())
     },
-    /** For who has gone on, and believes that it is done. */
-    tellElsewhere: (text: string): void => void (isOnTop() || showToast({ text })),
+    isOnTop,
     /** Answers that are under way no longer count. */
     end(message: string | null = null): void {
       generation += 1

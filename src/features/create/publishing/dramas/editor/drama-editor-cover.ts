@@ -1,3 +1,4 @@
+import { tellFailure } from '@/features/account/tell-failure'
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { randomBase36 } from '@/platform/random'
 import { COVER_FOUND, COVER_UNREADABLE, createCoverDrawing } from '../../covers/cover-drawing'
@@ -110,10 +111,8 @@ export function createDramaEditorCover(
   ): Promise<void> {
     const isCurrent = core.capture()
     await hold(async () => {
-      const result = await send()
-      if (!isCurrent()) return
-      if (result.ok) await showLatest()
-      else core.notify(explain(kind, result))
+      const problem = send().then((result) => (result.ok ? null : explain(kind, result)))
+      if (!(await tellFailure(`《${state.title}》`, problem)) && isCurrent()) await showLatest()
     })
   }
 

@@ -1,3 +1,4 @@
+import { tellFailure } from '@/features/account/tell-failure'
 import { readUntil } from '@/lib/read-until'
 import { hasPublicationHistory } from '../../../works/work-item'
 import type { DramaWorkDetail } from '../../../works/work-lists'
@@ -150,12 +151,15 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
   /** None begins before a lost cover was looked for. `work` gives whether it has succeeded. */
   async function run(action: string, work: (drama: DramaWorkDetail) => Promise<boolean>): Promise<void> {
     const isCurrent = core.capture()
-    const { title } = state
-    const mayBegin = (await settleCover(action)) && core.canChange()
-    if (mayBegin) state.isSaving = true
-    try {
+    const deed = async (): Promise<string | undefined> => {
+      const mayBegin = (await settleCover(action)) && core.canChange()
+      if (mayBegin) state.isSaving = true
       const hasWorked = mayBegin && state.drama !== null && (await work(state.drama))
-      if (!hasWorked && isCurrent()) core.tellElsewhere(`《${title}》：${action}没有完成，请重新进入查看`)
+      // Each step of the editor has said why.
+      return hasWorked || core.isOnTop() ? undefined : `${action}没有完成，请重新进入查看`
+    }
+    try {
+      await tellFailure(`《${state.title}》`, deed())
     } finally {
       if (isCurrent()) state.isSaving = false
     }

@@ -95,7 +95,7 @@ it.each<[string, FeedReply | undefined, string | undefined]>([
   editor.type({ title, description })
   void editor.saving.submit()
   closePageSetups()
-  vi.mocked(pageNavigator.stack).mockReturnValue([{ ...front, options: { dramaId: 'd2' } }])
+  vi.mocked(pageNavigator.stack).mockReturnValue([{ ...front, id: 8, options: { dramaId: 'd2' } }])
   await pass(700)
   expect([sent(), drama.metadata.title, app.toast()]).toEqual([['/metadata', '/submit'], title, toast])
 })
