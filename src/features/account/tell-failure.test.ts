@@ -41,7 +41,7 @@ it.each([
 ])('tells somebody $who: $hears', async ({ first = 'ana', meanwhile, isShown, hears }) => {
   if (first) signIn(first)
   openPageSetup(() => true)
-  let answer = (_: typeof REFUSED): void => undefined
+  let answer: (ending: typeof REFUSED) => void = stay
   const deed = new Promise<typeof REFUSED>((resolve) => (answer = resolve))
   const telling = tellFailure('《雨夜》', deed, isShown)
   meanwhile()
