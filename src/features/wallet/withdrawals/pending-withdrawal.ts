@@ -5,14 +5,21 @@ import { createSerialJournalStore, type JournalDecision } from '@/platform/seria
 /** In fen. */
 export const LEAST_WITHDRAWAL = 100
 
+const wishEntries = {
+  amountCents: v.pipe(v.number(), v.safeInteger(), v.minValue(LEAST_WITHDRAWAL)),
+  method: v.picklist(['wechat', 'alipay']),
+}
 const recordSchema = v.object({
   version: v.literal(1),
   ownerId: v.string(),
   serviceScope: v.string(),
   requestId: v.pipe(v.string(), v.regex(/^[\w-]{16,96}$/)),
   fundsScope: v.picklist(['sandbox', 'real']),
-  amountCents: v.pipe(v.number(), v.safeInteger(), v.minValue(LEAST_WITHDRAWAL)),
-  method: v.picklist(['wechat', 'alipay']),
+  ...wishEntries,
+  /** What was asked for before under the same id. The server pays out whichever arrives first. */
+  earlierWishes: v.optional(v.array(v.object(wishEntries))),
+  /** Its owner knows since then that it was refused, and may ask anew. But an earlier try may still be on its way. */
+  refusedAtMs: v.optional(v.number()),
 })
 
 /** A request for money as it was sent, written down before it leaves and kept until its owner was told what became of it. */
@@ -38,21 +45,21 @@ const update = <Result>(
     (stored) => change(readStored(stored, owner)),
   )
 
-const WISH = ['ownerId', 'serviceScope', 'fundsScope', 'amountCents', 'method'] as const
-type Wish = Pick<PendingWithdrawal, (typeof WISH)[number]>
-/** The same money for the same person. */
-export const isSameWish = (one: Wish, other: Wish): boolean => WISH.every((name) => one[name] === other[name])
-
 /** One request for each person and service. */
 export const pendingWithdrawalJournal = {
   read: (owner: Owner): Promise<PendingWithdrawal | null> => update(owner, (stored) => ({ result: stored })),
   /** Refuses a second request while the first one is open. */
   write: (record: PendingWithdrawal): Promise<void> =>
     update(record, (stored) => {
-      const isOther = stored && (stored.requestId !== record.requestId || !isSameWish(stored, record))
+      const isOther = stored && !stored.refusedAtMs && stored.requestId !== record.requestId
       if (isOther) throw new Error('another withdrawal is open')
       return { value: record, result: undefined }
     }),
-  clear: (record: PendingWithdrawal): Promise<void> =>
-    update(record, (stored) => ({ remove: stored?.requestId === record.requestId, result: undefined })),
+  /** Its owner knows how it ended. One that was refused stays, as long as an earlier try may arrive. */
+  close: (record: PendingWithdrawal): Promise<void> =>
+    update(record, (stored) => {
+      const isSame = stored?.requestId === record.requestId
+      if (isSame && record.refusedAtMs) return { value: record, result: undefined }
+      return { remove: isSame, result: undefined }
+    }),
 }

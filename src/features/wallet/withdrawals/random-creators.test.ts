@@ -168,7 +168,8 @@ async function withdrawAtRandom(seed: number) {
   await pass(100_000)
   walk.top().look?.()
   if (!isContent(creator)) walk.restart()
-  for (let tries = 0; tries < 10 && !isContent(creator); tries += 1) {
+  // Two minutes after a refusal its id doesn't count any more.
+  for (let tries = 0; tries < 30 && !isContent(creator); tries += 1) {
     await pass(3000)
     void walk.top().presses()[0]?.()
     await pass(3000)

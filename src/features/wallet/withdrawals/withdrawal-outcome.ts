@@ -11,10 +11,9 @@ export const WITHDRAWAL_PENDING_MESSAGE = '申请结果待核验，请查询原�
 /** `pending` is what was sent. Call `forgetWithdrawal` once a page has told how it ended. */
 export type WithdrawalOutcome =
   | { kind: 'confirmed'; record: WithdrawalRecord; pending: PendingWithdrawal }
-  /** `mayArrive`: an earlier try may still be on its way to the server. */
-  | { kind: 'failed'; message: string; pending?: PendingWithdrawal; mayArrive?: boolean }
-  /** It may have worked, so nothing else can be asked for. */
-  | { kind: 'unknown'; message: string }
+  | { kind: 'failed'; message: string; pending?: PendingWithdrawal }
+  /** It may have worked, so nothing else can be asked for. `isUnheardOf`: the server hasn't got it, or not yet. */
+  | { kind: 'unknown'; message: string; isUnheardOf?: boolean }
 
 export const failed = (message: string) => ({ kind: 'failed', message }) as const
 export const unknown = (message = WITHDRAWAL_PENDING_MESSAGE) => ({ kind: 'unknown', message }) as const
@@ -28,23 +27,27 @@ const REJECTIONS: ReadonlyMap<unknown, string> = new Map([
   ['validation_error', '提现信息不完整或格式不正确，请修改后重新申请'],
 ])
 
-/** What its creator reads. A request that the server has never heard of may still be on its way. */
-function outcomeOf(outcome: Outcome<WithdrawalRecord> | null, pending: PendingWithdrawal): WithdrawalOutcome {
+/** What its creator reads. A refused request that the server has never heard of may still be on its way. */
+function outcomeOf(outcome: Outcome<WithdrawalRecord> | null, sent: PendingWithdrawal): WithdrawalOutcome {
+  const isLate = outcome?.kind === 'refused' && outcome.isUnheardOf
+  const pending = { ...sent, refusedAtMs: isLate ? (sent.refusedAtMs ?? Date.now()) : undefined }
   if (outcome?.kind === 'done') return { kind: 'confirmed', record: outcome.data, pending }
-  if (outcome?.kind !== 'refused') return unknown()
+  if (outcome?.kind !== 'refused') return { ...unknown(), isUnheardOf: outcome === null }
   const reason = REJECTIONS.get(failureFacts(outcome.error).serverCode)
-  return { ...failed(reason ?? '本次提现申请未被受理，请核对后重新申请'), pending, mayArrive: outcome.isUnheardOf }
+  return { ...failed(reason ?? '本次提现申请未被受理，请核对后重新申请'), pending }
 }
 
 /** Null when the answer is about another request. */
 const answerTo = (data: unknown, { requestId, fundsScope }: PendingWithdrawal) =>
   isObjectRecord(data) && data.clientRequestId === requestId && data.fundsScope === fundsScope ? data : null
 
-/** Null unless it is what was asked for. */
-function matchRecord(value: unknown, { ownerId, amountCents, method }: PendingWithdrawal): WithdrawalRecord | null {
+/** Null unless it is what was asked for, now or before under the same id. */
+function matchRecord(value: unknown, pending: PendingWithdrawal): WithdrawalRecord | null {
   const wire = isObjectRecord(value) ? value : {}
-  const isSame = wire.ownerId === ownerId && wire.amountMinor === amountCents && wire.destinationType === method
-  return isSame ? decodeWithdrawalRecord(wire) : null
+  const isAskedFor = [pending, ...(pending.earlierWishes ?? [])].some(
+    ({ amountCents, method }) => wire.amountMinor === amountCents && wire.destinationType === method,
+  )
+  return isAskedFor && wire.ownerId === pending.ownerId ? decodeWithdrawalRecord(wire) : null
 }
 
 async function ask(identity: WithdrawalIdentity, pending: PendingWithdrawal): Promise<Outcome<WithdrawalRecord>> {

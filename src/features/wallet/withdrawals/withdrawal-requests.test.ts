@@ -4,7 +4,12 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import { storage } from '@/platform/storage'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
-import { forgetWithdrawal, resolvePendingWithdrawal, submitWithdrawal } from './withdrawal-requests'
+import {
+  forgetWithdrawal,
+  readPendingWithdrawal,
+  resolvePendingWithdrawal,
+  submitWithdrawal,
+} from './withdrawal-requests'
 
 const POST = { path: '/api/v1/withdrawals', method: 'POST' }
 const CHECK = { path: '/api/v1/withdrawals/requests/*' }
@@ -69,31 +74,67 @@ it('believes no refusal of a request that the server has taken on before', async
   expect(await resolvePendingWithdrawal(true)).toMatchObject({ kind: 'confirmed' })
 })
 
+/** The first try is slow: its creator has given it up, sent it again and read that it was refused. Gives its arrival. */
+async function refuseBeforeArrival(status: number) {
+  const client = getConsumerApiClient()
+  const request = client.request.bind(client)
+  const late: Parameters<typeof request>[] = []
+  const way = vi.spyOn(client, 'request').mockImplementation(async (...call) => {
+    if (call[1]?.method !== 'POST') return request(...call)
+    late.push(call)
+    throw new ApiClientError('timeout', 'lost')
+  })
+  expect(await submitWithdrawal(500, 'wechat')).toMatchObject({ kind: 'unknown' })
+  way.mockRestore()
+  await phone.fail({ ...POST, does: 'refuse', status, code: 'unheard_of', times: 1 })
+  const refused = await resolvePendingWithdrawal(true)
+  if (refused?.kind === 'failed' && refused.pending) await forgetWithdrawal(refused.pending)
+  const arrive = async (): Promise<void> => {
+    for (const call of late) await request(...call)
+  }
+  return { refused, arrive }
+}
+
 it.each([403, 409, 429])(
   'pays out once when the first try arrives after the second was refused: %i',
   async (status) => {
-    // Lost on its way back and forth, it reaches the server only later.
-    const client = getConsumerApiClient()
-    const request = client.request.bind(client)
-    const late: Parameters<typeof request>[] = []
-    const way = vi.spyOn(client, 'request').mockImplementation(async (...call) => {
-      if (call[1]?.method !== 'POST') return request(...call)
-      late.push(call)
-      throw new ApiClientError('timeout', 'lost')
-    })
-    expect(await submitWithdrawal(500, 'wechat')).toMatchObject({ kind: 'unknown' })
-    way.mockRestore()
-    await phone.fail({ ...POST, does: 'refuse', status, times: 1 })
-    const refused = await resolvePendingWithdrawal(true)
-    if (refused?.kind === 'failed' && refused.pending) await forgetWithdrawal(refused.pending)
-    for (const call of late) await request(...call)
-
+    const { refused, arrive } = await refuseBeforeArrival(status)
+    await arrive()
     // Whoever was told "refused" asks anew. Whoever was told "open" has it sent again.
     const end =
       refused?.kind === 'failed' ? await submitWithdrawal(500, 'wechat') : await resolvePendingWithdrawal(true)
     expect([end?.kind, await readTaken()]).toEqual(['confirmed', [500]])
   },
 )
+
+it('pays out once when another amount is asked for while a refused try is on its way', async () => {
+  const { arrive } = await refuseBeforeArrival(409)
+  // Nothing is locked meanwhile.
+  expect([await readPendingWithdrawal(), await resolvePendingWithdrawal(false)]).toEqual([null, null])
+  expect(await submitWithdrawal(900, 'alipay')).toMatchObject({ kind: 'confirmed', record: { amountCents: 900 } })
+  await arrive()
+  expect(await readTaken()).toEqual([900])
+})
+
+it('takes what was asked for first as the answer when that arrives just before another amount', async () => {
+  const { arrive } = await refuseBeforeArrival(409)
+  await arrive()
+  await phone.fail({ ...POST, does: 'drop-answer', times: 1 })
+  await phone.fail({ ...CHECK, does: 'drop-request', times: 2 })
+  expect(await submitWithdrawal(900, 'alipay')).toMatchObject({ kind: 'unknown' })
+  const end = await resolvePendingWithdrawal(false)
+  expect(end).toMatchObject({ kind: 'confirmed', record: { amountCents: 500, method: 'wechat' } })
+  expect(await readTaken()).toEqual([500])
+})
+
+it('asks under a new id once a refused try can’t arrive any more', async () => {
+  await refuseBeforeArrival(409)
+  const now = Date.now()
+  vi.spyOn(Date, 'now').mockReturnValue(now + 121_000)
+  expect(await submitWithdrawal(500, 'wechat')).toMatchObject({ kind: 'confirmed' })
+  vi.restoreAllMocks()
+  expect(new Set(posts().map(({ body }) => body.clientRequestId)).size).toBe(2)
+})
 
 it('ends a request that was rejected later, for any reason', async () => {
   await phone.fail({ ...POST, does: 'drop-answer', times: 1 })

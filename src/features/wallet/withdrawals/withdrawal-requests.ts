@@ -1,22 +1,28 @@
 import { newKey } from '@/api/send-once'
 import { createSerialQueue } from '@/api/serial-queue'
+import { ageMs } from '@/platform/clock'
 import { randomBase36 } from '@/platform/random'
-import { isSameWish, LEAST_WITHDRAWAL, pendingWithdrawalJournal, type PendingWithdrawal } from './pending-withdrawal'
+import { LEAST_WITHDRAWAL, pendingWithdrawalJournal, type PendingWithdrawal } from './pending-withdrawal'
 import { readRequestFunds } from './withdrawal-calls'
 import { captureWithdrawalIdentity, type WithdrawalIdentity } from './withdrawal-identity'
 import { checkWithdrawalRequest, failed, postWithdrawal, unknown, type WithdrawalOutcome } from './withdrawal-outcome'
 import type { WithdrawalMethod, WithdrawalRecord } from './withdrawal-record'
 
+async function readOpen(identity: WithdrawalIdentity): Promise<PendingWithdrawal | null> {
+  const noted = await pendingWithdrawalJournal.read(identity)
+  return noted?.refusedAtMs ? null : noted
+}
+
 /** The open request of the signed-in person. Fails when it can't be read. */
 export async function readPendingWithdrawal(): Promise<PendingWithdrawal | null> {
   const identity = captureWithdrawalIdentity()
-  return identity && pendingWithdrawalJournal.read(identity)
+  return identity && readOpen(identity)
 }
 
 /** For the page that has told how a request ended, and nobody before. */
 export async function forgetWithdrawal(pending: PendingWithdrawal): Promise<void> {
   // What the phone doesn't let go of is looked up and told once more.
-  await pendingWithdrawalJournal.clear(pending).catch(() => undefined)
+  await pendingWithdrawalJournal.close(pending).catch(() => undefined)
 }
 
 /** Requests whose outcome has a page that was opened, by the withdrawal that it shows. */
@@ -31,16 +37,6 @@ export async function forgetShownWithdrawal({ withdrawalId }: WithdrawalRecord):
   if (pending) await forgetWithdrawal(pending)
 }
 
-/** Refused, though an earlier try may still be on its way. */
-let late: PendingWithdrawal | null = null
-
-/** Asked for once more, the same money goes under the same key, so that it is paid out once. That key may be refused for good. */
-function takeLateKey(wish: Omit<PendingWithdrawal, 'requestId'>): string | undefined {
-  const earlier = late
-  late = null
-  return earlier && isSameWish(earlier, wish) ? earlier.requestId : undefined
-}
-
 type Queue = ReturnType<typeof createSerialQueue>
 const queues = new Map<string, Queue>()
 
@@ -52,21 +48,46 @@ function inTurn<Outcome>(identity: WithdrawalIdentity, work: () => Promise<Outco
   return queue(work)
 }
 
+/** How long after its refusal an earlier try may still arrive. */
+const LATE_MS = 2 * 60_000
+
+const newId = (): string => newKey(`wd-${Date.now().toString(36)}-${randomBase36(11)}-${randomBase36(11)}`)
+
+type Wish = Pick<PendingWithdrawal, 'fundsScope' | 'amountCents' | 'method'>
+
+/**
+ * What is asked for while a refused request may still arrive goes under the id of that one: the server pays out once for each.
+ * Null when it can't arrive any more.
+ */
+function askUnderSameId(refused: PendingWithdrawal, known: WithdrawalOutcome, wish: Wish): PendingWithdrawal | null {
+  const { refusedAtMs = 0, earlierWishes = [], fundsScope, amountCents, method } = refused
+  const isOver = known.kind !== 'unknown' || (known.isUnheardOf && ageMs(refusedAtMs) > LATE_MS)
+  if (isOver || fundsScope !== wish.fundsScope) return null
+  return { ...refused, ...wish, earlierWishes: [...earlierWishes, { amountCents, method }] }
+}
+
 async function sendNew(
   identity: WithdrawalIdentity,
   amountCents: number,
   method: WithdrawalMethod,
 ): Promise<WithdrawalOutcome> {
   const { ownerId, serviceScope } = identity
-  if (await pendingWithdrawalJournal.read(identity)) return unknown()
+  const refused = await pendingWithdrawalJournal.read(identity)
+  if (refused && !refused.refusedAtMs) return unknown()
   const fundsScope = await readRequestFunds()
   if (!fundsScope || !identity.current()) return failed('暂时无法确认申请能力，请重新读取后再试')
-  const wish = { version: 1, ownerId, serviceScope, fundsScope, amountCents, method } as const
-  const newId = () => newKey(`wd-${Date.now().toString(36)}-${randomBase36(11)}-${randomBase36(11)}`)
-  const pending = { ...wish, requestId: takeLateKey(wish) ?? newId() }
-  await pendingWithdrawalJournal.write(pending)
+  const known = refused && (await checkWithdrawalRequest(identity, refused))
+  if (known?.kind === 'confirmed') {
+    // It was paid out after all, and its creator has to read so first.
+    await pendingWithdrawalJournal.write(known.pending)
+    return known
+  }
+  const wish = { fundsScope, amountCents, method }
+  const again = refused && known && askUnderSameId(refused, known, wish)
+  const pending: PendingWithdrawal = again ?? { version: 1, ownerId, serviceScope, requestId: newId(), ...wish }
+  await pendingWithdrawalJournal.write({ ...pending, refusedAtMs: undefined })
   if (identity.current()) return postWithdrawal(identity, pending)
-  await pendingWithdrawalJournal.clear(pending)
+  await pendingWithdrawalJournal.close(pending)
   return failed('登录状态已更新，请重新确认')
 }
 
@@ -81,15 +102,13 @@ export async function submitWithdrawal(amountCents: number, method: WithdrawalMe
 }
 
 async function resolve(identity: WithdrawalIdentity, retry: boolean): Promise<WithdrawalOutcome | null> {
-  const pending = await pendingWithdrawalJournal.read(identity)
+  const pending = await readOpen(identity)
   if (!pending) return null
   // Somebody else's word can't ask for it.
   if (!identity.current()) return unknown()
   const outcome = await checkWithdrawalRequest(identity, pending)
   if (outcome.kind !== 'unknown' || !retry || !identity.current()) return outcome
-  const answer = await postWithdrawal(identity, pending)
-  if (answer.kind === 'failed' && answer.mayArrive) late = pending
-  return answer
+  return postWithdrawal(identity, pending)
 }
 
 /**
