@@ -1,5 +1,5 @@
 import { withQuery } from '@/lib/query'
-import { goBackOr, openPage, redirectPage, switchTab, type NavigationOutcome } from '@/platform/page-host'
+import { goBackOr, goUp, openPage, switchTab, type NavigationOutcome } from '@/platform/page-host'
 import { showToast } from '@/platform/messages'
 import { safeIdOrNull } from '@/lib/safe-id'
 
@@ -75,7 +75,7 @@ export async function openLaunchTarget(target: LaunchTarget): Promise<Navigation
 
 /** A page that a link has opened makes way for the other one: else the way back would go round between them. */
 export const backOrOpenLaunchTarget = (target: { kind: 'conference' | 'my-launches' }): Promise<NavigationOutcome> =>
-  goBackOr(() => (target.kind === 'conference' ? openLaunchTarget(target) : redirectPage(PAGES[target.kind])))
+  target.kind === 'conference' ? goBackOr(() => openLaunchTarget(target)) : goUp(PAGES[target.kind])
 
 export async function openCreateTab(): Promise<void> {
   if (!(await switchTab('/pages/create/create-entry')).ok) showToast({ text: '创作页暂时无法打开，请稍后重试' })

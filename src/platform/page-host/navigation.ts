@@ -16,9 +16,16 @@ export function openPage(path: string, query: QueryRecord = {}, motion?: PageMot
   return pageNavigator.run({ kind: 'navigate', url: withQuery(path, query), motion })
 }
 
-/** Opens a page in place of the top one. */
-export function redirectPage(path: string, query: QueryRecord = {}): Promise<NavigationOutcome> {
-  return pageNavigator.run({ kind: 'redirect', url: withQuery(path, query) })
+/**
+ * Opens a page in place of the one that calls it, also when others cover that one by now. Code without a page of its own
+ * asks for the `topPage` at the tap.
+ */
+export function redirectPage(
+  inPlaceOf: PageRecord | undefined,
+  path: string,
+  query: QueryRecord = {},
+): Promise<NavigationOutcome> {
+  return pageNavigator.run({ kind: 'redirect', url: withQuery(path, query), inPlaceOf })
 }
 
 /** Closes every page and opens one. */
@@ -54,8 +61,10 @@ export async function goBackOr(lead: () => Promise<NavigationOutcome>): Promise<
 }
 
 /** The same, where one page leads to this one: it takes this one's place, so that the way back never goes in a circle. */
-export const goUp = (parentPath: string, query?: QueryRecord): Promise<NavigationOutcome> =>
-  goBackOr(() => redirectPage(parentPath, query))
+export function goUp(parentPath: string, query?: QueryRecord): Promise<NavigationOutcome> {
+  const page = topPage()
+  return goBackOr(() => redirectPage(page, parentPath, query))
+}
 
 export const goBackOrSwitchTab = (tabPath: string): Promise<NavigationOutcome> => goBackOr(() => switchTab(tabPath))
 

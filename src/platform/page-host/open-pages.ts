@@ -18,12 +18,12 @@ export function livingPages({ stack, restingTabs }: OpenPages): OpenPage[] {
   return [...restingTabs, ...stack]
 }
 
-export function withOpened(pages: OpenPages, kind: OpenCall['kind'], page: OpenPage): OpenPages {
+export function withOpened(pages: OpenPages, { kind, inPlaceOf }: OpenCall, page: OpenPage): OpenPages {
   switch (kind) {
     case 'navigate':
       return { ...pages, stack: [...pages.stack, page] }
     case 'redirect':
-      return { ...pages, stack: [...pages.stack.slice(0, -1), page] }
+      return { ...pages, stack: pages.stack.map((other) => (other.id === inPlaceOf?.id ? page : other)) }
     case 'relaunch':
       return { stack: [page], restingTabs: [] }
     case 'switchTab':
@@ -53,15 +53,21 @@ export function leavingEvents(before: OpenPages, after: OpenPages): PageEvent[] 
   ]
 }
 
-/** What the new top page is told once it is drawn. A page hears its `load` earlier, while it is drawn first. */
-export function arrivingEvents(before: OpenPages, after: OpenPages): PageEvent[] {
+/**
+ * What the new top page is told once it is drawn. A page hears its `load` earlier, while it is drawn first: one that was
+ * opened below others only now.
+ */
+export function arrivingEvents(
+  before: OpenPages,
+  after: OpenPages,
+  wasReady: (page: OpenPage) => boolean,
+): PageEvent[] {
   const page = after.stack.at(-1)
   if (!page || page === before.stack.at(-1)) return []
-  const isNew = !livingPages(before).includes(page)
-  return isNew
-    ? [
+  return wasReady(page)
+    ? [{ name: 'show', page }]
+    : [
         { name: 'show', page },
         { name: 'ready', page },
       ]
-    : [{ name: 'show', page }]
 }

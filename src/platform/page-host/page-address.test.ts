@@ -99,6 +99,19 @@ it('leaves no number out for a page that was closed below another one, so that t
   expect(present()).toEqual(home)
 })
 
+it('names the page that has taken the place of another one below, once its user is back there', async () => {
+  const { browser, history, present } = openBrowser()
+  const [home, author, reader] = pagesUpTo(2) as [AddressEntry, AddressEntry, AddressEntry]
+  const profile = { ...author, url: '/profile' }
+  const address = createPageAddress(browser, ({ number }) => void address.follow([home, profile].slice(0, number + 1)))
+  await address.follow([home, author, reader])
+  await address.follow([home, profile, reader])
+  expect(present()).toEqual(reader)
+  history.go(-1)
+  await vi.advanceTimersByTimeAsync(100)
+  expect(present()).toEqual(profile)
+})
+
 it('lets pages open while it is on its way back', async () => {
   const { browser, numbers } = openBrowser()
   const address = createPageAddress(browser, vi.fn())

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { livingPages, type OpenPages } from './open-pages'
+import type { OpenPages } from './open-pages'
 import { createPageEvents } from './page-events'
 import { createPageNavigator } from './page-navigator'
 import type { NavigationCall, PageRecord } from './page-types'
@@ -28,10 +28,10 @@ async function startPages({ without = '' } = {}) {
     unload: note('unload'),
   })
 
-  async function draw(pages: OpenPages): Promise<void> {
-    const added = livingPages(pages).filter((page) => !drawn.has(page))
-    for (const page of added) events.emit('load', page)
-    added.forEach((page) => drawn.add(page))
+  async function draw({ stack }: OpenPages): Promise<void> {
+    const page = stack.at(-1)!
+    if (!drawn.has(page)) events.emit('load', page)
+    drawn.add(page)
   }
 
   const navigator = createPageNavigator({
@@ -119,6 +119,39 @@ it('changes the pages in the order of the calls, however long their code takes',
   arrive(true)
   await Promise.all(calls)
   expect(paths()).toEqual([HOME, SLOW, ABOUT])
+})
+
+it('puts a page in the place of the one that leads on, also below others, where it begins when it is seen', async () => {
+  const { go, back, log, navigator, paths, arrive } = await startPages()
+  await go('navigate', SETTINGS)
+  const leading = go('redirect', SLOW)
+  // Nobody waits for it, and their way back doesn't give it up.
+  await go('navigate', ABOUT)
+  await go('navigate', SETTINGS)
+  expect(navigator.isLoading()).toBe(false)
+  await back(1, 'user')
+  log.length = 0
+  arrive(true)
+  expect(await leading).toEqual({ ok: true })
+  expect({ events: log.splice(0), stack: paths() }).toEqual({ events: ['unload settings'], stack: [HOME, SLOW, ABOUT] })
+  await back()
+  await go('navigate', ABOUT)
+  await back()
+  const ownEvents = log.filter((event) => event.endsWith(' search'))
+  expect(ownEvents).toEqual(['load search', 'show search', 'ready search', 'hide search', 'show search'])
+})
+
+it.each<[string, (pages: Awaited<ReturnType<typeof startPages>>) => Promise<unknown>, string[]]>([
+  ['has been closed', ({ back }) => back(1, 'user'), [HOME]],
+  ['leads somewhere else by now', ({ go }) => go('redirect', ABOUT), [HOME, ABOUT]],
+])('opens nothing for a page that %s', async (_, goOn, stack) => {
+  const pages = await startPages()
+  await pages.go('navigate', SETTINGS)
+  const leading = pages.go('redirect', SLOW)
+  await goOn(pages)
+  pages.arrive(true)
+  expect(await leading).toEqual({ ok: false, reason: 'cancelled' })
+  expect(pages.paths()).toEqual(stack)
 })
 
 it('opens one page for a double tap', async () => {

@@ -46,6 +46,8 @@ interface PageNavigatorParts {
 export function createPageNavigator({ events, findPage, draw, rootEntryNumber }: PageNavigatorParts) {
   const interceptors = new Set<NavigationInterceptor>()
   const loading = new Set<PageCode>()
+  /** What was last asked for in place of a page, by that page's id. */
+  const successors = new Map<number, PageCode>()
   let pages = NO_PAGES
   let lastId = 0
   let lastTurn: Promise<unknown> = Promise.resolve()
@@ -84,6 +86,7 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
     if (call.kind === 'navigate' && lastNavigate?.url === call.url) return lastNavigate.outcome
 
     const code = loadPageCode(load)
+    if (call.kind === 'redirect') return replace(call, code)
     loading.add(code)
     const outcome = inTurn(() => openLoaded(call, code, entryNumber))
     if (call.kind === 'navigate') joinUntilSettled(call.url, outcome)
@@ -97,8 +100,30 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
     if (!component) return FAILED
     const page = keptTab(call) ?? createPage(call, component)
     page.entryNumber = entryNumber ?? nextEntryNumber(call)
-    await change(withOpened(pages, call.kind, page), call.kind === 'navigate' && !call.isDrawn ? page.motion : 'none')
+    await change(withOpened(pages, call, page), call.kind === 'navigate' && !call.isDrawn ? page.motion : 'none')
     return DONE
+  }
+
+  /**
+   * Its place is that of a page, not the top: whoever goes on from there meanwhile isn't held up, and finds the new page on
+   * their way back.
+   */
+  async function replace(call: OpenCall, code: PageCode): Promise<NavigationOutcome> {
+    const inPlaceOf = call.inPlaceOf ?? pages.stack.at(-1)
+    if (!inPlaceOf) return FAILED
+    successors.set(inPlaceOf.id, code)
+    const component = await code.component
+    return inTurn(async () => {
+      if (successors.get(inPlaceOf.id) !== code) return CANCELLED
+      successors.delete(inPlaceOf.id)
+      const old = pages.stack.find(({ id }) => id === inPlaceOf.id)
+      if (!old) return CANCELLED
+      if (!component) return FAILED
+      const page = createPage(call, component)
+      page.entryNumber = old.entryNumber
+      await change(withOpened(pages, { ...call, inPlaceOf }, page), 'none')
+      return DONE
+    })
   }
 
   async function back({ count, origin, isDrawn }: BackCall): Promise<NavigationOutcome> {
@@ -167,7 +192,7 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
   function nextEntryNumber({ kind }: OpenCall): number {
     const top = pages.stack.at(-1)
     if (!top || kind === 'relaunch' || kind === 'switchTab') return rootEntryNumber()
-    return kind === 'redirect' ? top.entryNumber : top.entryNumber + 1
+    return top.entryNumber + 1
   }
 
   /** The only place where pages come and go: all they are told follows from the difference. */
@@ -176,7 +201,7 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
     pages = next
     for (const { name, page } of leavingEvents(before, next)) events.emit(name, page)
     await draw(next, motion)
-    for (const { name, page } of arrivingEvents(before, next)) events.emit(name, page)
+    for (const { name, page } of arrivingEvents(before, next, events.isReady)) events.emit(name, page)
   }
 
   return {
@@ -184,7 +209,8 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
     open,
     closeBelow,
     stack: (): readonly OpenPage[] => pages.stack,
-    isLoading: (): boolean => [...loading].some((code) => !code.isGivenUp()),
+    isLoading: (): boolean =>
+      [...loading].some((code) => !code.isGivenUp()) || successors.has(pages.stack.at(-1)?.id ?? 0),
     addInterceptor(interceptor: NavigationInterceptor): () => void {
       interceptors.add(interceptor)
       return () => void interceptors.delete(interceptor)

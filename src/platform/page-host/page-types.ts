@@ -44,6 +44,8 @@ export type NavigationOutcome = { ok: true } | { ok: false; reason: 'failed' | '
 export interface OpenCall {
   readonly kind: 'navigate' | 'redirect' | 'relaunch' | 'switchTab'
   readonly url: string
+  /** Whose place a "redirect" takes; that of the top page when nothing is said. */
+  readonly inPlaceOf?: PageRecord
   /** Only a page that opens on top of another one moves. */
   readonly motion?: PageMotion
   readonly isDrawn?: boolean

@@ -35,7 +35,7 @@ function waysOf(page: PageRecord | undefined) {
       isHere() ? openPage(path, query, motion) : HAS_GONE_ON,
 
     replace: async (path: string, query?: QueryRecord): Promise<NavigationOutcome> =>
-      isHere() ? redirectPage(path, query) : HAS_GONE_ON,
+      isHere() ? redirectPage(page, path, query) : HAS_GONE_ON,
 
     /** `leave` is the page's own way out, where that isn't simply the page below. */
     async close(leave: () => Promise<NavigationOutcome> = goBack): Promise<NavigationOutcome> {

@@ -7,7 +7,8 @@ import { usePasswordReceipt } from './use-password-receipt'
 
 /** Sets the password of somebody who had forgotten it. The code that was typed on the page before goes with it. */
 export function useNewPassword() {
-  const token = findResetToken(usePage().options.token)
+  const page = usePage()
+  const token = findResetToken(page.options.token)
   const showReceipt = usePasswordReceipt()
   const { form: codeForm, submit, showFailure } = useSmsChallenge()
   const form = reactive({ ...toRefs(codeForm), password: '', confirmPassword: '' })
@@ -23,6 +24,6 @@ export function useNewPassword() {
     form,
     submit: () => submit(reset),
     back: () => form.isSubmitting || goUp('/pages/auth/forgot'),
-    signIn: () => redirectPage('/pages/auth/login'),
+    signIn: () => redirectPage(page, '/pages/auth/login'),
   }
 }

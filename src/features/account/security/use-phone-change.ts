@@ -1,5 +1,14 @@
 import { shallowRef } from 'vue'
-import { goBack, goUp, onBackRequest, onUnload, pageStack, redirectPage, usePageWays } from '@/platform/page-host'
+import {
+  goBack,
+  goUp,
+  onBackRequest,
+  onUnload,
+  pageStack,
+  redirectPage,
+  usePage,
+  usePageWays,
+} from '@/platform/page-host'
 import { getConsumerLoginIdentity } from '../login-identity'
 import { usePhoneChallenge } from '../sign-in/use-phone-challenge'
 import { useSignedInPage } from '../use-signed-in-page'
@@ -16,6 +25,7 @@ export function usePhoneChange() {
   const { form, countdown, setPhone, sendCode, submit, showFailure } = usePhoneChallenge()
   const isReady = shallowRef(false)
   const check = createPhoneChangeCheck()
+  const page = usePage()
   const ways = usePageWays()
 
   useSignedInPage(() => {
@@ -30,7 +40,7 @@ export function usePhoneChange() {
   async function verifyAgain(message = ''): Promise<void> {
     clearCurrentPhoneProof()
     if (message) ways.toast({ text: message })
-    await ways.close(() => (`/${pageStack().at(-2)?.route}` === VERIFY ? goBack() : redirectPage(VERIFY)))
+    await ways.close(() => (`/${pageStack().at(-2)?.route}` === VERIFY ? goBack() : redirectPage(page, VERIFY)))
   }
 
   async function change(): Promise<void> {

@@ -40,10 +40,10 @@ export async function navigateKnownAgain(call: SignInCall): Promise<void> {
 
 /** What lies below stays, and so does the page itself if somebody has only tapped on something there. */
 async function openAsAsked(url: string, kind: SignInCall['kind']): Promise<NavigationOutcome> {
-  const stack = pageStack()
+  const [top, below] = [...pageStack()].reverse()
   const isAskedFor = (page?: PageRecord): boolean => `/${page?.fullPath}` === url
-  if (stack.at(-1)?.route === 'pages/auth/login') return isAskedFor(stack.at(-2)) ? goBack() : redirectPage(url)
-  if (isAskedFor(stack.at(-1))) return kind === 'navigate' ? { ok: true } : redirectPage(url)
+  if (top?.route === 'pages/auth/login') return isAskedFor(below) ? goBack() : redirectPage(top, url)
+  if (isAskedFor(top)) return kind === 'navigate' ? { ok: true } : redirectPage(top, url)
   return kind === 'navigate' ? openPage(url) : relaunchPage(url)
 }
 

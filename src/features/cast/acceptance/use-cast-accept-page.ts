@@ -4,7 +4,7 @@ import { useVisitor } from '@/features/account/use-visitor'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { readNetworkType } from '@/platform/network'
-import { goBackOr, onLoad, openPage, redirectPage, usePage } from '@/platform/page-host'
+import { goUp, onLoad, openPage, usePage } from '@/platform/page-host'
 import { castLinkQuery, readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
 import type { CastDecision, CastInvitationDetail } from '../invitation-detail'
 import { fetchCastInvitation, respondToCastInvitation } from '../invitations'
@@ -188,7 +188,7 @@ export function useCastAcceptPage() {
     },
     signIn: () => navigateToLogin(currentRouteForRedirect(page), { gate: true }),
     async leave(): Promise<void> {
-      await goBackOr(() => redirectPage('/pages/h5/app-download'))
+      await goUp('/pages/h5/app-download')
     },
   }
 }

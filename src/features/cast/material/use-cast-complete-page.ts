@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue'
 import { readSessionOwner } from '@/features/account/session-currency'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { buildPublicShareUrl } from '@/lib/share-url'
-import { goBackOr, onLoad, openPage, redirectPage, switchTab, usePage } from '@/platform/page-host'
+import { goUp, onLoad, openPage, switchTab, usePage } from '@/platform/page-host'
 import type { CastStatus } from '../cast-link'
 import { resolveCastCompletion } from './completion'
 import { COMPLETE_TEXTS, sampleCompleteTexts, UNCONFIRMED_TEXTS, type CastCompleteContext } from './complete-texts'
@@ -46,7 +46,7 @@ export function useCastCompletePage() {
     openApp: () => openPage('/pages/h5/app-download'),
     async leave(): Promise<void> {
       // A guest without an account has no list of roles either.
-      await goBackOr(() => redirectPage(readSessionOwner() ? '/pages/me/my-cast-roles' : '/pages/h5/app-download'))
+      await goUp(readSessionOwner() ? '/pages/me/my-cast-roles' : '/pages/h5/app-download')
     },
   }
 }

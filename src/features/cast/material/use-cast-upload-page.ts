@@ -6,7 +6,7 @@ import { chineseTextOr } from '@/lib/chinese-text'
 import { pause } from '@/lib/pause'
 import { anyFileChooser } from '@/platform/choose-file'
 import { readNetworkType } from '@/platform/network'
-import { goBackOr, onLoad, onUnload, redirectPage, usePage, usePageWays } from '@/platform/page-host'
+import { goUp, onLoad, onUnload, usePage, usePageWays } from '@/platform/page-host'
 import {
   CAST_ACCEPT_PAGE,
   castLinkQuery,
@@ -227,11 +227,8 @@ export function useCastUploadPage() {
       if (!state.isLoading && !state.isUploading) await load()
     },
     async leave(): Promise<void> {
-      await goBackOr(() =>
-        readSessionOwner()
-          ? redirectPage('/pages/me/my-cast-roles')
-          : redirectPage(CAST_ACCEPT_PAGE, castLinkQuery(link)),
-      )
+      if (readSessionOwner()) await goUp('/pages/me/my-cast-roles')
+      else await goUp(CAST_ACCEPT_PAGE, castLinkQuery(link))
     },
   }
 }

@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
-import { goBackOr, onShow, redirectPage, usePage } from '@/platform/page-host'
+import { goUp, onShow, usePage } from '@/platform/page-host'
 import type { CastInvitationSummary } from '../records'
 import { SAMPLE_RECORDS } from './sample-records'
 import { useMyCastInvitations } from './use-my-cast-invitations'
@@ -59,6 +59,6 @@ export function useCastRecordPage<Context>(
     statusMessage,
     isAdmitted: records.isAdmitted,
     retry: records.read,
-    leave: () => goBackOr(() => redirectPage(CAST_ROLES_PAGE)),
+    leave: () => goUp(CAST_ROLES_PAGE),
   }
 }

@@ -2,7 +2,7 @@ import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useVisitor } from '@/features/account/use-visitor'
 import { recordStoryShare } from '@/features/share/story-share-actions'
 import { showToast } from '@/platform/messages'
-import { onHide, onLoad, onShow, redirectPage, type BackOrigin } from '@/platform/page-host'
+import { onHide, onLoad, onShow, redirectPage, usePage, type BackOrigin } from '@/platform/page-host'
 import type { PublicContentCard } from '../content/public-content-card'
 import { fetchPublicProfile } from '../content/public-profile'
 import { mergeRememberedCover, takeRememberedCover, type KnownCover } from '../detail/detail-prefetch'
@@ -24,6 +24,7 @@ const OTHER_PAGES = new Map<string | undefined, string>([
 
 /** The page of one published drama. Call it in the page's setup. */
 export function useDramaDetailPage() {
+  const page = usePage()
   const releaseId = ref('')
   const isSample = ref(false)
   const isShown = ref(false)
@@ -98,7 +99,7 @@ export function useDramaDetailPage() {
   // Notifications name any work in the same way, and lead here. Another page on top isn't replaced.
   watch(
     () => isShown.value && OTHER_PAGES.get(drama.value.card?.contentKind),
-    (page) => void (page && redirectPage(page, { releaseId: releaseId.value })),
+    (path) => void (path && redirectPage(page, path, { releaseId: releaseId.value })),
   )
 
   useVisitor({
@@ -126,7 +127,7 @@ export function useDramaDetailPage() {
     if (!browser.selection(selectedId)) return
     browser.close()
     if (selectedId === drama.value.card?.releaseId) return
-    void redirectPage('/pages/consume/drama-detail', { releaseId: selectedId })
+    void redirectPage(page, '/pages/consume/drama-detail', { releaseId: selectedId })
   }
 
   function shareAuthorVideo(selectedId: string): void {

@@ -56,7 +56,7 @@ export function useApplicationEntry() {
 
   onLoad(async () => {
     if (!requireConsumerSession(currentRouteForRedirect(page))) return
-    if (application && !isPreview) await redirectPage(application)
+    if (application && !isPreview) await redirectPage(page, application)
     else isShown.value = true
   })
 

@@ -1,7 +1,7 @@
 import { computed, shallowReadonly, shallowRef } from 'vue'
 import { createPremiereHubSnapshot } from '../hub/hub-snapshot'
 import { tellFailure } from '@/features/account/tell-failure'
-import { expectPage, redirectPage } from '@/platform/page-host'
+import { expectPage, redirectPage, tryUsePage } from '@/platform/page-host'
 import type { DraftLine } from './draft-line'
 import { isOutcomeOpen, type ApplicationFields } from './draft-rules'
 import type { DramaPremiereEligibility } from './drama-eligibility'
@@ -52,6 +52,7 @@ type Work = (isCurrent: () => boolean) => Promise<PremiereApplicationResult | nu
 
 /** Sends an application, and brings its author to the page where friends are asked to support it. */
 export function useApplicationSubmission(page: ApplicationPage) {
+  const record = tryUsePage()
   const phase = shallowRef<SubmissionPhase | null>(null)
   /** Null until a price was told. */
   const maximumPoints = shallowRef<number | null>(null)
@@ -82,7 +83,7 @@ export function useApplicationSubmission(page: ApplicationPage) {
     // A hidden page leads there when it is shown again: the draft still says that it was sent.
     if (!page.isShown()) return false
     // It takes this page's place: there is nothing left to do here.
-    const { ok } = await redirectPage(SUPPORT_PAGE, { premiereId: result.premiereId })
+    const { ok } = await redirectPage(record, SUPPORT_PAGE, { premiereId: result.premiereId })
     if (!ok) return false
     page.finish()
     await Promise.allSettled([line.markSubmitted(result.submittedAt), createPremiereHubSnapshot().drop()])

@@ -3,7 +3,7 @@ import { hasConsumerSession } from '@/features/account/session-guard'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { buildPublicShareUrl } from '@/lib/share-url'
 import { showToast } from '@/platform/messages'
-import { goBackOr, openPage, redirectPage } from '@/platform/page-host'
+import { goBackOr, goUp, openPage } from '@/platform/page-host'
 import { openLaunchTarget } from '../launch-targets'
 import { runPosterAction, type PosterAction } from './poster-action'
 import type { PosterDownload } from './poster-download'
@@ -69,10 +69,8 @@ export function usePremierePosterPage() {
     openReport: () => void openPage('/pages/launch/conference-report', postEventQuery(event), 'slide-in-right'),
     /** A page that a link has opened has none below it; without an account there is no room to go to, either. */
     back: () =>
-      void goBackOr(() =>
-        hasConsumerSession() && premiereId
-          ? redirectPage('/pages/launch/conference-curtain-call', { premiereId })
-          : openLaunchTarget({ kind: 'conference' }),
-      ),
+      void (hasConsumerSession() && premiereId
+        ? goUp('/pages/launch/conference-curtain-call', { premiereId })
+        : goBackOr(() => openLaunchTarget({ kind: 'conference' }))),
   }
 }

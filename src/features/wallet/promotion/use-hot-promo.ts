@@ -31,7 +31,8 @@ const newAttempt = () => ({
 
 /** Somebody buys more viewers for one of their works. */
 export function useHotPromo() {
-  const requestedId = safeIdOrNull(usePage().options.releaseId)
+  const page = usePage()
+  const requestedId = safeIdOrNull(page.options.releaseId)
   const isAllowed = shallowRef(false)
   const offers = createPromotionOffers(requestedId)
   const { state, pack, work, option, route } = offers
@@ -110,8 +111,8 @@ export function useHotPromo() {
 
   /** Its own page tells how it stands. Nobody comes back from a paid order to where it was sold. */
   async function openOrder(): Promise<void> {
-    const open = attempt.isPaid ? redirectPage : openPage
-    const { ok } = await open('/pages/me/hot-promo-order-detail', { id: attempt.orderId })
+    const order = ['/pages/me/hot-promo-order-detail', { id: attempt.orderId }] as const
+    const { ok } = await (attempt.isPaid ? redirectPage(page, ...order) : openPage(...order))
     Object.assign(attempt, ok ? newAttempt() : { isPaying: false })
   }
   /** A buyer who is still in the wallet sees the order when they are back. */

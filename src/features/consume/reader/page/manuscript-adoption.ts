@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { fetchCode } from '@/platform/late-code'
 import { showToast } from '@/platform/messages'
-import { redirectPage } from '@/platform/page-host'
+import { redirectPage, tryUsePage } from '@/platform/page-host'
 import type { OfferedVersion } from '../adoption/adoption-candidate'
 import { useStoryAdoption, type AdoptionTarget } from '../adoption/use-story-adoption'
 import type { ReaderSource } from '../reader-source'
@@ -12,6 +12,7 @@ const loadService = () => import('../adoption/adoption-candidate')
 
 /** Lets the teller of a story adopt the version that they are reading. */
 export function createManuscriptAdoption() {
+  const page = tryUsePage()
   const candidate = shallowRef<AdoptionTarget>()
   let offered: OfferedVersion | undefined
   let visits = 0
@@ -27,7 +28,7 @@ export function createManuscriptAdoption() {
     captureValidity: captureVisit,
     notify: (text) => void showToast({ text }),
     // It was looked at and taken: nobody goes back to it from here.
-    navigate: (url) => void redirectPage(url),
+    navigate: (url) => void redirectPage(page, url),
   })
 
   function leave(): void {

@@ -205,7 +205,7 @@ export function useReaderPage() {
 
   async function openStoryOfLink(): Promise<NavigationOutcome> {
     const url = readerExitUrl(story.source, isSample.value)
-    const outcome = url ? await redirectPage(url) : undefined
+    const outcome = url ? await redirectPage(page, url) : undefined
     return outcome?.ok ? outcome : switchTab(HOME)
   }
 

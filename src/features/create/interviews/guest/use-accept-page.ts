@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import { goBackOr, onLoad, openPage, redirectPage } from '@/platform/page-host'
+import { goUp, onLoad, openPage } from '@/platform/page-host'
 import type { InterviewQuestion } from '../interview-records'
 import {
   applyInviteDecision,
@@ -106,7 +106,7 @@ export function useAcceptPage() {
       await openPage('/pages/h5/h5-chat', { inviteId: session.inviteId, visualSeed: isSample && '1' })
     },
     async leave(): Promise<void> {
-      await goBackOr(() => redirectPage('/pages/h5/app-download'))
+      await goUp('/pages/h5/app-download')
     },
   }
 }

@@ -2,7 +2,7 @@ import { computed, onScopeDispose } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { writeClipboard } from '@/platform/clipboard'
 import { showToast } from '@/platform/messages'
-import { goBackOr, onHide, onLoad, onShow, onUnload, redirectPage } from '@/platform/page-host'
+import { goUp, onHide, onLoad, onShow, onUnload } from '@/platform/page-host'
 import { keepAnswerDraft, readAnswerDraft } from '../invitation/answer-draft'
 import { answerRecoveryStore } from '../invitation/answer-recovery'
 import {
@@ -139,7 +139,7 @@ export function useAnswerPage() {
       showToast({ text: isCopied ? '回答已复制' : '复制失败，请长按文字复制' })
     },
     async leave(): Promise<void> {
-      await goBackOr(() => redirectPage('/pages/h5/h5-accept', { inviteId }))
+      await goUp('/pages/h5/h5-accept', { inviteId })
     },
   }
 }

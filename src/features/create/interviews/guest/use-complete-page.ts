@@ -1,6 +1,6 @@
 import { onScopeDispose, shallowReactive } from 'vue'
 import { CREATE_TAB } from '@/lib/routes/root-tabs'
-import { goBackOr, onLoad, onShow, onUnload, openPage, redirectPage, switchTab } from '@/platform/page-host'
+import { goUp, onLoad, onShow, onUnload, openPage, switchTab } from '@/platform/page-host'
 import type { AnswerRequest } from '../invitation/answer-receipt'
 import { captureInterviewScope, subscribeInterviewScope, type InterviewScope } from '../invitation/interview-scope'
 import { fetchAnswerReceipt } from '../invitation/invitation-api'
@@ -64,7 +64,7 @@ export function useCompletePage() {
     state,
     verify,
     async leave(): Promise<void> {
-      await goBackOr(() => redirectPage('/pages/h5/app-download'))
+      await goUp('/pages/h5/app-download')
     },
     async startOwnStory(): Promise<void> {
       const outcome = await switchTab(CREATE_TAB)

@@ -1,5 +1,4 @@
 import { showToast } from '@/platform/messages'
-import { redirectPage } from '@/platform/page-host'
 import { createStoryInboxApi } from '../../stories/inbox/story-inbox-api'
 import { fetchNovelDraft, fetchNovelMeta } from '../../stories/novel/novel-client'
 import type { NovelEditorCore } from './novel-editor-core'
@@ -45,7 +44,7 @@ export async function hydrateNovelEditor(core: NovelEditorCore, query: EditorQue
   ])
   if (!isCurrent()) return false
   if (typeof place === 'object') {
-    void redirectPage(place.page, place.query)
+    void visit.leadOn(place.page, place.query)
     return false
   }
   if (place === 'unavailable' || !meta.ok) {

@@ -1,10 +1,10 @@
-import { redirectPage } from '@/platform/page-host'
 import type { NovelDraft } from '../../stories/novel/novel-draft'
 import { fetchNovelProgress, fetchNovelPublication } from '../../stories/novel/novel-client'
+import type { EditorVisit } from './editor-visit'
 import type { NovelEditorCore } from './novel-editor-core'
 
-export const openPublishedNovel = (releaseId: string): void =>
-  void redirectPage('/pages/consume/novel-detail', { releaseId })
+export const openPublishedNovel = (visit: EditorVisit, releaseId: string): void =>
+  void visit.leadOn('/pages/consume/novel-detail', { releaseId })
 
 /** Reads whether the story may be published, and whether it may still be edited. */
 export function createEditorStanding({ visit, story, standing, readStory }: NovelEditorCore) {
@@ -23,7 +23,8 @@ export function createEditorStanding({ visit, story, standing, readStory }: Nove
       const { chapters: chapterCount, wordCount } = progress.ok ? progress.data : { chapters: 0, wordCount: 0 }
       Object.assign(standing, { isProgressKnown: progress.ok, chapterCount, wordCount })
       standing.isPublished = publication.ok && publication.data.state === 'published'
-      if (publication.ok && publication.data.state === 'published') openPublishedNovel(publication.data.releaseId)
+      if (publication.ok && publication.data.state === 'published')
+        openPublishedNovel(visit, publication.data.releaseId)
       if (!record) return null
       standing.isReviewKnown = publication.ok && record.ok
       standing.isInReview = record.ok && record.data.submission !== null

@@ -70,7 +70,7 @@ export function createEditorWriting(
         break
       case 'published':
         if (!outcome.releaseId) notify('发布结果已确认，但发布详情暂不可用')
-        else if (visit.isShown()) return openPublishedNovel(outcome.releaseId)
+        else if (visit.isShown()) return openPublishedNovel(visit, outcome.releaseId)
         break
       case 'private':
         notify('已设为仅自己可见')

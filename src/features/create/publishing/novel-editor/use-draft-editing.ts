@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { showToast } from '@/platform/messages'
-import { goBackOr, onLoad, redirectPage } from '@/platform/page-host'
+import { goUp, onLoad, redirectPage, usePage } from '@/platform/page-host'
 import { withQuery } from '@/lib/query'
 import { readNovelEditorDraft, updateNovelEditorDraft, type NovelEditorDraft } from './novel-editor-draft'
 import { visualSeedEditorRoute } from './novel-editor-routes'
@@ -11,6 +11,7 @@ export function useDraftEditing(
   field: 'title' | 'authorName',
   { route, problemOf }: { route: string; problemOf: (text: string) => string | undefined },
 ) {
+  const page = usePage()
   const text = shallowRef('')
   const isAllowed = shallowRef(false)
   /** The app was started anew: nobody knows which story this was about. */
@@ -31,7 +32,7 @@ export function useDraftEditing(
   })
 
   async function leave(): Promise<void> {
-    await goBackOr(() => redirectPage(visualSeedEditorRoute(isSample.value)))
+    await goUp(visualSeedEditorRoute(isSample.value))
   }
 
   return {
@@ -49,6 +50,6 @@ export function useDraftEditing(
       updateNovelEditorDraft({ [field]: trimmed })
       await leave()
     },
-    openMyStories: (): void => void redirectPage('/pages/create/my-stories'),
+    openMyStories: (): void => void redirectPage(page, '/pages/create/my-stories'),
   }
 }

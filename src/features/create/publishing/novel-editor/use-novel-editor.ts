@@ -4,7 +4,7 @@ import { requireConsumerSession } from '@/features/account/session-guard'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
-import { goBackOr, onHide, onLoad, onShow, onUnload, openPage, redirectPage } from '@/platform/page-host'
+import { goUp, onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
 import type { ReleasePreset } from '../release-presets'
 import { validateTag } from '../work-tags'
 import { usePointsConfirmation } from '../covers/use-points-confirmation'
@@ -152,7 +152,7 @@ export function useNovelEditor() {
     discardCover: changeCover(covers.discardEditorCover),
     reportCoverError: (): void => showScopedToast('封面图片暂时无法加载，请稍后重试', visit.isShown),
     async back(): Promise<void> {
-      await goBackOr(() => redirectPage('/pages/create/work-progress', { visualSeed: query.visualSeed && '1' }))
+      await goUp('/pages/create/work-progress', { visualSeed: query.visualSeed && '1' })
     },
   }
 }

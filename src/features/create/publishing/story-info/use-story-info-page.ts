@@ -6,13 +6,14 @@ import { withQuery } from '@/lib/query'
 import { CREATE_TAB } from '@/lib/routes/root-tabs'
 import { showToast } from '@/platform/messages'
 import {
-  goBackOr,
+  goUp,
   onBackRequest,
   onHide,
   onLoad,
   onShow,
   onUnload,
   redirectPage,
+  usePage,
   switchTab,
 } from '@/platform/page-host'
 import { createStoryInboxApi } from '../../stories/inbox/story-inbox-api'
@@ -34,6 +35,7 @@ const MY_STORIES = '/pages/create/my-stories'
 
 /** The page on which the teller of a story edits what its readers see of it. Call it in the page's setup. */
 export function useStoryInfoPage() {
+  const page = usePage()
   const core = createStoryInfoCore()
   const { state, route } = core
   const store = getStoryInboxStore()
@@ -91,11 +93,11 @@ export function useStoryInfoPage() {
 
   /** Whoever came from the preview and has submitted the story is done with that. */
   const isSubmittedAtFirst = (): boolean => isFirstVisit && state.reviewState === 'reviewing'
-  const openProgress = () => redirectPage('/pages/create/work-progress', { novelId: route.assetId })
+  const openProgress = () => redirectPage(page, '/pages/create/work-progress', { novelId: route.assetId })
 
   async function leave(): Promise<void> {
     if (isSubmittedAtFirst()) await openProgress()
-    else await goBackOr(() => redirectPage(MY_STORIES))
+    else await goUp(MY_STORIES)
   }
   onBackRequest((origin) => {
     if (origin !== 'user' || !isSubmittedAtFirst()) return false

@@ -6,7 +6,7 @@ import { productionOrderUrl } from '@/features/wallet/production/story-productio
 import { useStoryFilms } from '@/features/wallet/production/use-story-films'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { showToast } from '@/platform/messages'
-import { goBackOr, onShow, openPage, redirectPage } from '@/platform/page-host'
+import { goUp, onShow, openPage } from '@/platform/page-host'
 import { novelEditorRoute } from '../../publishing/novel-editor/novel-editor-routes'
 import { productionPurchaseUrl } from '../../works/production-source'
 import { createStoryInboxApi } from '../inbox/story-inbox-api'
@@ -90,7 +90,7 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
       source.visualSeed = query.visualSeed === '1'
     },
     async back(): Promise<void> {
-      await goBackOr(() => redirectPage(OUTLINES))
+      await goUp(OUTLINES)
     },
     editNovel: () => void openPage(novelEditorRoute(shownNovelId(), source.visualSeed)),
     openTrailer: () =>

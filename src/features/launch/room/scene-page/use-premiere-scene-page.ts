@@ -1,6 +1,5 @@
 import { readonly, ref, watch } from 'vue'
 import { withQuery } from '@/lib/query'
-import { redirectPage } from '@/platform/page-host'
 import { exactStringField } from '../../launch-targets'
 import { createPremiereLiveController } from '../../live/live-controller'
 import type { PremiereLiveController, PremiereLiveControllerOptions } from '../../live/live-controller-types'
@@ -9,7 +8,7 @@ import type { PageScene } from './scene-pages'
 
 interface ScenePageOptions extends Pick<PremiereLiveControllerOptions, 'requestedRole' | 'surfaceIdPrefix'> {
   currentScene: PageScene
-  replacePage?: (url: string) => unknown
+  replacePage: (url: string) => unknown
   createController?: (options: PremiereLiveControllerOptions) => PremiereLiveController
 }
 
@@ -17,8 +16,8 @@ type PageQuery = Readonly<Record<string, unknown>>
 
 /** A page for one scene. A real premiere is followed in its room, and this page leads there. */
 export function usePremiereScenePage(options: ScenePageOptions) {
-  const { currentScene, requestedRole, surfaceIdPrefix } = options
-  const { replacePage = redirectPage, createController = createPremiereLiveController } = options
+  const { currentScene, requestedRole, surfaceIdPrefix, replacePage } = options
+  const { createController = createPremiereLiveController } = options
   const live = createController({ requestedRole, surfaceIdPrefix })
   const visualSeed = ref(false)
   let isActive = false

@@ -1,6 +1,6 @@
 import { computed, ref } from 'vue'
 import { useNavigationBarAppearance } from '@/components/header/navigation-bar-appearance'
-import { goUp, onHide, onLoad, onShow, onUnload, openPage, redirectPage } from '@/platform/page-host'
+import { goUp, onHide, onLoad, onShow, onUnload, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { SCENE_PAGES, type PageScene } from './scene-pages'
 import { usePremiereScenePage } from './use-premiere-scene-page'
 
@@ -9,7 +9,9 @@ export type ScenePage = ReturnType<typeof useScenePage>
 /** What the pages of all scenes have in common. Their previews lead to each other in the order of the evening. */
 export function useScenePage(scene: PageScene) {
   const { role, surfaceIdPrefix, backgroundColor } = SCENE_PAGES[scene]
-  const binding = usePremiereScenePage({ currentScene: scene, requestedRole: role, surfaceIdPrefix })
+  const page = usePage()
+  const replacePage = (url: string) => redirectPage(page, url)
+  const binding = usePremiereScenePage({ currentScene: scene, requestedRole: role, surfaceIdPrefix, replacePage })
   const { live, visualSeed, previewUrl } = binding
   const isShown = ref(false)
   let isFirstShow = true
@@ -42,7 +44,7 @@ export function useScenePage(scene: PageScene) {
     openPreview,
     async replaceWithPreview(next: PageScene): Promise<void> {
       const url = previewUrl(next)
-      if (url) await redirectPage(url)
+      if (url) await replacePage(url)
     },
     /** To the page below, or to the scene before. `path` is where that stands without a premiere. */
     async goBackToPreview(previous: PageScene, path: string): Promise<void> {

@@ -1,6 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { openWorkPicker } from '@/features/launch/open-work-picker'
-import { goBackOr, openPage, redirectPage } from '@/platform/page-host'
+import { goUp, openPage, redirectPage, usePage } from '@/platform/page-host'
 import type { PromoVideoMeta } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
 import { readPromoVideo, type VideoAnswer } from '../video-reading'
@@ -13,6 +13,7 @@ const secondsText = (seconds: number | null): string =>
 
 /** The page at the end of a promo video's making. It tells of success only what the server has confirmed. */
 export function useTrailerDone() {
+  const page = usePage()
   const assetId = shallowRef('')
   const video = shallowRef<PromoVideoMeta>()
   const starringMode = shallowRef<'self' | 'ai' | null>(null)
@@ -68,8 +69,8 @@ export function useTrailerDone() {
     applyLaunch: () => void openWorkPicker(),
     back(): void {
       // In place of this page: the way back from there would lead here again.
-      if (assetId.value) void goBackOr(() => redirectPage('/pages/trailer/trailer-settings'))
-      else void redirectPage('/pages/me/my-novels')
+      if (assetId.value) void goUp('/pages/trailer/trailer-settings')
+      else void redirectPage(page, '/pages/me/my-novels')
     },
   }
 }

@@ -4,7 +4,7 @@ import type { PromoVodState } from '@/features/create/works/promo-states'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { readUntil } from '@/lib/read-until'
 import { showToast } from '@/platform/messages'
-import { goBackOr, onShow, openPage, redirectPage } from '@/platform/page-host'
+import { goUp, onShow, openPage } from '@/platform/page-host'
 import { nextPromoVodAttempt, retryPromoVod, UNHEARD } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
 import { createVideoPolling, readPromoVideo, type VideoAnswer } from '../video-reading'
@@ -136,6 +136,6 @@ export function useTrailerGenerating() {
     },
     editShare: () => void openPage('/pages/trailer/trailer-share', { assetId: assetId.value }),
     // In place of this page: the way back from there would lead here again.
-    back: () => void goBackOr(() => redirectPage('/pages/trailer/trailer-settings')),
+    back: () => void goUp('/pages/trailer/trailer-settings'),
   }
 }

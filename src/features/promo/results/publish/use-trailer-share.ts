@@ -5,7 +5,7 @@ import { promoReviewOf } from '@/features/create/works/promo-states'
 import { onWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { createLatestRequestRunner } from '@/lib/latest-request'
-import { goBackOr, onShow, redirectPage, usePageWays } from '@/platform/page-host'
+import { goUp, onShow, redirectPage, usePage, usePageWays } from '@/platform/page-host'
 import { promoVideoActions } from '../../creations/list/promo-video-actions'
 import type { PromoVideoMeta } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
@@ -16,6 +16,7 @@ import { usePromoCover } from './use-promo-cover'
 
 /** The page on which a promo video gets its cover and is handed in for review. Call it in the page's setup. */
 export function useTrailerShare() {
+  const page = usePage()
   const ways = usePageWays()
   const assetId = shallowRef('')
   const video = shallowRef<PromoVideoMeta>()
@@ -140,9 +141,8 @@ export function useTrailerShare() {
     },
     back(): void {
       // In place of this page: the way back from there would lead here again.
-      const openResult = () => redirectPage('/pages/trailer/trailer-done', { assetId: assetId.value })
-      if (assetId.value) void goBackOr(openResult)
-      else void redirectPage('/pages/me/my-novels')
+      if (assetId.value) void goUp('/pages/trailer/trailer-done', { assetId: assetId.value })
+      else void redirectPage(page, '/pages/me/my-novels')
     },
   }
 }

@@ -2,7 +2,7 @@ import { readonly, shallowRef, watch } from 'vue'
 import type { PageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { showModal } from '@/platform/messages'
-import { redirectPage } from '@/platform/page-host'
+import { redirectPage, usePage } from '@/platform/page-host'
 import { deletePromoVideo } from '../../uploads/delete-promo-video'
 
 const QUESTION = {
@@ -29,6 +29,7 @@ interface DeletedVideo {
 
 /** Deletes a video that nobody has seen yet, once its owner has said so twice. */
 export function usePromoDeletion(video: DeletedVideo, visit: PageVisit) {
+  const page = usePage()
   const isPending = shallowRef(false)
   const isDone = shallowRef(false)
   const failure = shallowRef('')
@@ -36,7 +37,7 @@ export function usePromoDeletion(video: DeletedVideo, visit: PageVisit) {
   // A hidden page leads on when it is shown again.
   watch(
     () => isDone.value && video.isOnShow(),
-    (isToLeave) => isToLeave && void redirectPage('/pages/me/my-novels'),
+    (isToLeave) => isToLeave && void redirectPage(page, '/pages/me/my-novels'),
   )
 
   async function send(): Promise<void> {

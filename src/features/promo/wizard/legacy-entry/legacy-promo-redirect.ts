@@ -1,6 +1,6 @@
 import { readonly, shallowRef } from 'vue'
 import { detailPromoCreationRoute } from '@/features/consume/detail/work-routes'
-import { goBackOr, onLoad, redirectPage, relaunchPage } from '@/platform/page-host'
+import { goBackOr, onLoad, redirectPage, relaunchPage, tryUsePage } from '@/platform/page-host'
 
 type Query = Readonly<Record<string, string | undefined>>
 
@@ -14,13 +14,14 @@ function targetOf({ workId, novelId, novelVersionId, source }: Query): string {
 
 /** Pages of earlier ways to a promo video lead to the one of today, with the story that they were opened for. */
 export function createLegacyPromoRedirect() {
+  const page = tryUsePage()
   const failed = shallowRef(false)
   let target = ''
 
   async function retry(): Promise<void> {
     if (!target) return
     failed.value = false
-    const outcome = await redirectPage(target)
+    const outcome = await redirectPage(page, target)
     // A page that was held back on purpose opens later, and its guard has said why.
     failed.value = !outcome.ok && outcome.reason !== 'intercepted'
   }

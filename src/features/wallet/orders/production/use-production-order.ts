@@ -31,7 +31,8 @@ const UNREAD = '暂时无法核对处理结果，请刷新订单状态。'
 
 /** One production as its buyer sees it. As long as it waits for them, they can pay for it or cancel it. */
 export function useProductionOrder() {
-  const { options } = usePage()
+  const record = usePage()
+  const { options } = record
   const orderId = orderIdFromQuery(options.id)
   const isViewOnly = options.viewOnly === '1'
   /** What is being done. */
@@ -87,7 +88,7 @@ export function useProductionOrder() {
     const { storyAssetId, sourceVersionId } = production
     if (!storyAssetId && !sourceVersionId) return false
     const query = { storyAssetId, sourceVersionId, reorderFrom: orderId }
-    const { ok } = await redirectPage('/pages/me/pro-production-purchase', query)
+    const { ok } = await redirectPage(record, '/pages/me/pro-production-purchase', query)
     if (!ok) return false
     cancelling = null
     showScopedToast('订单已取消')

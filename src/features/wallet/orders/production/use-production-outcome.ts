@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 import { withQuery } from '@/lib/query'
-import { goBackOr, openPage, redirectPage, usePage } from '@/platform/page-host'
+import { goUp, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { useOrderPage, type OrderReply } from '../use-order-page'
 import { fetchPaymentCapability } from '../../payments/payment-route'
 import { fetchPaymentStatus } from '../../payments/payment-status'
@@ -21,7 +21,8 @@ async function readOutcome(orderId: string): Promise<OrderReply<ProductionOutcom
 
 /** Tells the buyer of a production how the order stands, and leads to it. */
 export function useProductionOutcome() {
-  const { orderId = '' } = usePage().options
+  const page = usePage()
+  const { orderId = '' } = page.options
   const { isAllowed, order, message } = useOrderPage({
     read: () => readOutcome(orderId),
     // The view has words of its own.
@@ -39,11 +40,11 @@ export function useProductionOutcome() {
     isAllowed,
     isLoaded: computed(() => order.value !== null || message.value !== ''),
     view,
-    back: () => goBackOr(() => redirectPage('/pages/create/work-progress')),
+    back: () => goUp('/pages/create/work-progress'),
     /** Nobody comes back to "not paid yet" from the page where it was paid. */
     openOrder() {
       const url = orderId ? withQuery('/pages/me/production-order-detail', { id: orderId }) : '/pages/me/my-orders'
-      return view.value.kind === 'pending-action' ? redirectPage(url) : openPage(url)
+      return view.value.kind === 'pending-action' ? redirectPage(page, url) : openPage(url)
     },
   }
 }

@@ -1,4 +1,4 @@
-import { goUp, redirectPage } from '@/platform/page-host'
+import { goUp, redirectPage, topPage } from '@/platform/page-host'
 import { goCreateFromPoints } from '../go-create'
 import { openPointsOutcome, pointsBuyUrl, returnToPointsCenter } from '../points-pages'
 import type { OutcomeStep } from './points-outcome-view'
@@ -16,7 +16,7 @@ export function createOutcomeWays(outcome: ReturnType<typeof usePointsOutcome>) 
     /** A failed order is bought again in its own place. */
     buy() {
       const failedId = order.value?.state === 'failed' ? order.value.orderId : ''
-      return redirectPage(pointsBuyUrl(failedId, continuationId))
+      return redirectPage(topPage(), pointsBuyUrl(failedId, continuationId))
     },
     create: () => goCreateFromPoints(continuationId),
     replacement() {

@@ -1,7 +1,7 @@
 import { apiBaseUrl } from '@/api/service-runtime'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { showModal } from '@/platform/messages'
-import { openPage, redirectPage } from '@/platform/page-host'
+import { openPage, redirectPage, usePage } from '@/platform/page-host'
 import { createUuid } from '@/platform/random'
 import type { CheckoutRoute } from '../../payments/order-checkout'
 import { isOrderAccessLost, type OrderPayment } from '../../payments/order-payment'
@@ -61,6 +61,7 @@ export function createOrdering(
   isShown: () => boolean,
 ) {
   const state: PurchaseOf<'isSubmitting'> = core.state
+  const page = usePage()
 
   /** Runs one purchase or cancellation. After an unforeseen failure the phone's note stays, and leads to the order later. */
   async function run(work: (isCurrent: () => boolean) => Promise<void>): Promise<void> {
@@ -214,7 +215,7 @@ export function createOrdering(
     if (!order || !isShown()) return
     const { id } = order
     if (order.stage === 'paid') {
-      const { ok } = await redirectPage('/pages/me/pro-production-success', { orderId: id })
+      const { ok } = await redirectPage(page, '/pages/me/pro-production-success', { orderId: id })
       if (!ok && state.order === order) core.tell('承制订单已支付。')
       return
     }

@@ -3,7 +3,7 @@ import { usePageVisit } from '@/features/account/page-visit'
 import { readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
-import { goBackOr, onHide, onShow, onUnload, openPage, redirectPage, usePage } from '@/platform/page-host'
+import { goUp, onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
 import type { WalletProvider } from '../../payments/payment-capability'
 import { savePaymentMethod } from '../../payments/payment-methods'
 import { createOrdering } from './order-and-pay'
@@ -56,7 +56,7 @@ export function useProductionPurchase() {
     isAllowed,
     view: computed(() => describePurchase(state)),
     ways: {
-      back: () => goBackOr(() => redirectPage('/pages/create/work-progress')),
+      back: () => goUp('/pages/create/work-progress'),
       openWorks: () => openPage('/pages/me/my-novels'),
       submit: ordering.submit,
       renewQuote: ordering.renewQuote,
