@@ -1,5 +1,6 @@
 import { shallowRef } from 'vue'
 import { readSessionOwner, subscribeSessionChanges } from '@/features/account/session-currency'
+import { tellFailure } from '@/features/account/tell-failure'
 import type { Failure } from '@/lib/result'
 
 export interface SavedRecordState<Data, Part extends string> {
@@ -13,6 +14,8 @@ export interface SavedRecordState<Data, Part extends string> {
 }
 
 interface SavedRecordOptions<Data> {
+  /** What somebody hears of who has gone on before a change has failed. */
+  name: string
   /** Must not fail. */
   read(): Promise<{ ok: true; data: Data } | Failure<string>>
 }
@@ -20,14 +23,16 @@ interface SavedRecordOptions<Data> {
 export type Saved<Data> = { ok: true; data: Data } | { ok: false; isConflict?: boolean }
 
 const UNREAD = { data: null, status: 'loading', message: '', saving: null } as const
-const UNCONFIRMED = '保存结果暂未确认，请重新读取后再操作。'
-const CONFLICT = '设置已被其他设备更新，请重新读取后再保存。'
+const PROBLEMS = {
+  error: '保存结果暂未确认，请重新读取后再操作。',
+  conflict: '设置已被其他设备更新，请重新读取后再保存。',
+}
 
 /**
  * Settings that the server keeps for the signed-in person, and that all pages show alike. Each change is saved at once. One whose
  * answer was lost may have been saved: only reading them again tells.
  */
-export function createSavedRecord<Data, Part extends string = string>({ read }: SavedRecordOptions<Data>) {
+export function createSavedRecord<Data, Part extends string = string>({ name, read }: SavedRecordOptions<Data>) {
   const state = shallowRef<SavedRecordState<Data, Part>>(UNREAD)
   let owner = ''
   /** What began under an earlier one counts no more. */
@@ -78,11 +83,15 @@ export function createSavedRecord<Data, Part extends string = string>({ read }: 
       const own = (round += 1)
       reading = undefined
       state.value = { data, status: 'saving', message: '', saving }
-      const saved = await send(data)
+      const sending = send(data).then((saved) => {
+        if (saved.ok) return saved
+        const status = saved.isConflict ? 'conflict' : 'error'
+        return { ok: false, status, message: PROBLEMS[status] } as const
+      })
+      const saved = await tellFailure(name, sending, () => true)
       if (own !== round) return
       if (saved.ok) state.value = { ...UNREAD, data: saved.data, status: 'ready' }
-      else if (saved.isConflict) state.value = { ...UNREAD, data, status: 'conflict', message: CONFLICT }
-      else state.value = { ...UNREAD, data, status: 'error', message: UNCONFIRMED }
+      else state.value = { ...UNREAD, data, status: saved.status, message: saved.message }
     },
   }
 }

@@ -82,6 +82,18 @@ it('says so when the server has not confirmed a block', async () => {
   expect(state.isBlocked).toBe(false)
 })
 
+it('says so, too, to whoever has closed what the block was asked for from', async () => {
+  send.mockRejectedValue(new TypeError('offline'))
+  const { block, target } = open({ userId: 'bo' })
+  void block()
+  await vi.waitFor(() => expect(question()).toBeDefined())
+  question()?.answer('confirmed')
+  await nextTick()
+  target.active = false
+  await vi.waitFor(() => expect(messages.state.toast?.text).toBe('拉黑：未确认，请到黑名单核对'))
+  expect(question()).toBeUndefined()
+})
+
 it.each([
   [['ana', 'bo'], 'bo'],
   [['ana', 'bo', 'cy'], ''],

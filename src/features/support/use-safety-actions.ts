@@ -3,6 +3,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
+import { tellFailure } from '@/features/account/tell-failure'
 import { showActionSheet, showModal, showToast } from '@/platform/messages'
 import { openPage, waysFromHere } from '@/platform/page-host'
 import { blockUser, type BlockTarget } from './block-user'
@@ -102,15 +103,16 @@ export function useSafetyActions(target: () => SafetyTarget, onBlocked: () => vo
     const stopListening = onPersonBlocked(() => {
       if (isSameSession()) ways.toast({ text: '已加入黑名单', icon: 'success' })
     })
-    const isConfirmed = await blockUser(asked).then(
-      () => true,
-      () => false,
+    const blocking = blockUser(asked).then(
+      () => null,
+      () => '未确认，请到黑名单核对',
     )
+    const problem = await tellFailure('拉黑', blocking, () => current === generation)
     stopListening()
     if (current !== generation) return
     state.isBlocking = false
-    if (!isConfirmed && !ways.isHere()) return ways.toast({ text: '未确认，请到黑名单核对', about: '拉黑' })
-    if (!isConfirmed) return showUnconfirmed()
+    if (problem && ways.isHere()) return showUnconfirmed()
+    if (problem) return
     state.isBlocked = true
     onBlocked()
   }

@@ -96,6 +96,17 @@ it('signs one device out at a time, and reads none of them meanwhile', async () 
   expect(phone.sent).toEqual([`DELETE ${SESSIONS}/${first?.sessionId}`])
 })
 
+it('tells who has left the page that a device is still signed in', async () => {
+  await phone.signInElsewhere('linwan')
+  const { result: page, close } = phone.open(useDeviceSessions)
+  await vi.waitFor(() => expect(page.state.loading).toBe(false))
+  await phone.fail({ path: `${SESSIONS}/*`, does: 'drop-request' })
+  const revoking = page.revoke(page.state.devices.find(({ current }) => !current)?.sessionId ?? '')
+  close()
+  await revoking
+  expect(messages.state.toast?.text).toBe('登录设备：网络异常，请稍后重试')
+})
+
 it('has a device gone for good that was signed out while an older answer was on its way', async () => {
   await phone.signInElsewhere('linwan')
   const { result: page } = phone.open(useDeviceSessions)

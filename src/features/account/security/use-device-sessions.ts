@@ -4,6 +4,7 @@ import { getAccountState } from '../account-state'
 import { accountFailure, type AccountFailure } from '../account-result'
 import { usePageVisit } from '../page-visit'
 import { captureSessionCurrency } from '../session-currency'
+import { tellFailure } from '../tell-failure'
 import { useSignedInPage } from '../use-signed-in-page'
 import { listDeviceSessions, revokeDeviceSession, type DeviceSession } from './device-sessions'
 
@@ -38,14 +39,15 @@ export function useDeviceSessions() {
     const isSameSession = captureSessionCurrency()
     const isSameVisit = visit.capture()
     state.revokingIds = [sessionId]
-    const result = refuseStranger(sessionId) ?? (await revokeDeviceSession(sessionId))
+    const revoking = refuseStranger(sessionId) ?? revokeDeviceSession(sessionId)
+    const result = await tellFailure('登录设备', Promise.resolve(revoking))
     if (!isSameSession()) return
     state.revokingIds = []
     if (result.ok) {
       signedOut.add(sessionId)
       state.devices = state.devices.filter((device) => device.sessionId !== sessionId)
     }
-    if (isSameVisit()) showToast({ text: result.ok ? '已撤销' : result.message })
+    if (result.ok && isSameVisit()) showToast({ text: '已撤销' })
   }
   return { state, isAllowed, read, revoke }
 }

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
+import { openPageSetup } from '../../../../tests/support/page-setup'
 import { useNotificationSwitches } from './notification-switches'
 
 let phone: CreationPhone
@@ -33,6 +35,16 @@ it('locks all switches after a lost answer, until they are read again', async ()
   expect(isOn('earnings')).toBe(true)
   await load(true)
   expect([isOn('system'), switches.value.status]).toEqual([false, 'ready'])
+})
+
+it('tells who has left the page that a switch may stand as before', async () => {
+  const page = openPageSetup(useNotificationSwitches)
+  await page.result.load()
+  await lose('drop-request')
+  const saving = page.result.save('system', false)
+  page.close()
+  await saving
+  expect(messages.state.toast?.text).toBe('通知设置：保存结果暂未确认，请重新读取后再操作。')
 })
 
 it('keeps the switches when reading them again fails', async () => {

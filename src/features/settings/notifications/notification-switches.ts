@@ -10,6 +10,7 @@ import {
 export type NotificationSwitches = SavedRecordState<NotificationPreferences, NotificationKind | 'master'>
 
 const record = createSavedRecord<NotificationPreferences, NotificationKind | 'master'>({
+  name: '通知设置',
   read: fetchNotificationPreferences,
 })
 

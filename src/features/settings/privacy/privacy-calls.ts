@@ -109,14 +109,20 @@ export const listInterviewAuthorizations = async (): Promise<PrivacyResult<reado
 /** Gives why it didn't work, or nothing. The feeds load again: each may have works of that person. */
 export async function removeFromPrivacyBlacklist(userId: string): Promise<string | null> {
   if (!v.is(id, userId)) return '黑名单用户标识无效'
+  const problem = await requestRemoval(userId.trim())
+  // The answer may have been lost on its way.
+  if (problem && (await isOnPrivacyBlacklist(userId.trim())) !== false) return problem
+  await invalidateFeedAfterBlacklistChange()
+  return null
+}
+
+async function requestRemoval(userId: string): Promise<string | null> {
   try {
-    const path = `/api/v1/privacy/blacklist/${encodeURIComponent(userId.trim())}`
+    const path = `/api/v1/privacy/blacklist/${encodeURIComponent(userId)}`
     const { data } = await getConsumerApiClient().request(path, { method: 'DELETE' })
-    const isRemoved = v.is(v.object({ userId: v.literal(userId.trim()), blocked: v.literal(false) }), data)
-    if (!isRemoved) return '解除黑名单结果异常，请稍后重试'
+    const isRemoved = v.is(v.object({ userId: v.literal(userId), blocked: v.literal(false) }), data)
+    return isRemoved ? null : '解除黑名单结果异常，请稍后重试'
   } catch {
     return '解除黑名单失败，请稍后重试'
   }
-  await invalidateFeedAfterBlacklistChange()
-  return null
 }

@@ -3,6 +3,7 @@ import { readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { createPagedList } from '@/components/list/paged-list'
 import { listEndOf } from '@/components/list/list-end'
+import { tellFailure } from '@/features/account/tell-failure'
 import { hasMoved } from '@/features/social/relations/people-page'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { showModal } from '@/platform/messages'
@@ -36,7 +37,7 @@ export function usePrivacyBlacklist() {
     const owner = readSessionOwner()
     removing.value = userId
     failure.value = ''
-    const problem = await removeFromPrivacyBlacklist(userId)
+    const problem = await tellFailure(displayName, removeFromPrivacyBlacklist(userId), () => true)
     removing.value = null
     if (owner !== readSessionOwner()) return
     if (problem) failure.value = problem

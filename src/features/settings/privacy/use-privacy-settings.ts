@@ -16,7 +16,7 @@ import {
 } from './privacy-calls'
 import type { PrivacyPatch, PrivacyPreferences } from './privacy-preferences'
 
-const record = createSavedRecord<PrivacyPreferences>({ read: fetchPrivacyPreferences })
+const record = createSavedRecord<PrivacyPreferences>({ name: '隐私设置', read: fetchPrivacyPreferences })
 
 /**
  * When an answer gets lost, the choice may hold already. Some web views also send it once more by themselves, and hear of a

@@ -114,8 +114,8 @@ export function createPeopleSearch({ actor, owner, say }: AddFriendContext, oper
     void (actions.value = new Map(actions.value).set(action.subjectId, action))
 
   async function add({ userId }: { userId: string }): Promise<void> {
-    const isFound = list.state.value.items.some((person) => person.userId === userId)
-    if (!owner() || userId === actor.value || friendIds.value.has(userId) || !isFound) return
+    const found = list.state.value.items.find((person) => person.userId === userId)
+    if (!owner() || userId === actor.value || friendIds.value.has(userId) || !found) return
     const known = actions.value.get(userId) ?? initialRelationAction({ kind: 'friend-request', subjectId: userId })
     if (known.phase === 'blocked') return
     if (known.phase === 'unknown') return say(UNSETTLED)
@@ -123,7 +123,7 @@ export function createPeopleSearch({ actor, owner, say }: AddFriendContext, oper
     if (!begun.ok) return
     const isSameUser = whileSame(owner)
     put(begun.state)
-    const settled = await askToBeFriends(begun.state, operations)
+    const settled = await askToBeFriends(begun.state, found.displayName, operations)
     if (!isSameUser()) return
     put(settled)
     say(describe(settled), settled.phase === 'pending')

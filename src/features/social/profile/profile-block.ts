@@ -1,5 +1,6 @@
 import { ref } from 'vue'
 import { hasConsumerSession } from '@/features/account/session-guard'
+import { tellFailure } from '@/features/account/tell-failure'
 import { fetchCode } from '@/platform/late-code'
 import { showModal } from '@/platform/messages'
 import { usePageWays } from '@/platform/page-host'
@@ -42,18 +43,17 @@ export function useProfileBlock({ userId, displayName, captureScope }: ProfileOn
     const answer = await showModal({ title: '解除拉黑', content, confirmText: '解除' })
     if (answer !== 'confirmed' || !isCurrent() || isUnblocking.value) return
     isUnblocking.value = true
-    const problem = await fetchCode(loadCalls).then(
-      ({ removeFromPrivacyBlacklist }) => removeFromPrivacyBlacklist(userId()),
+    const id = userId()
+    const unblocking = fetchCode(loadCalls).then(
+      ({ removeFromPrivacyBlacklist }) => removeFromPrivacyBlacklist(id),
       () => '网络异常，请稍后重试',
     )
+    const problem = await tellFailure(displayName(), unblocking)
     if (!isCurrent()) return
     isUnblocking.value = false
-    if (problem === null) isBlocked.value = false
-    // The answer may have been lost on its way.
-    else await read()
-    if (!isCurrent()) return
-    if (isBlocked.value) toast({ text: problem ?? '', about: displayName() })
-    else toast({ text: '已解除拉黑', icon: 'success' })
+    if (problem) return
+    isBlocked.value = false
+    toast({ text: '已解除拉黑', icon: 'success' })
   }
 
   return { isBlocked, isUnblocking, reset, read, unblock }

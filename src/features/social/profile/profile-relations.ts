@@ -1,6 +1,6 @@
 import { ref, shallowRef } from 'vue'
-import { captureSessionCurrency } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
+import { tellFailure } from '@/features/account/tell-failure'
 import type { PublicProfilePage, ViewerRelationship } from '@/features/consume/content/profile-page'
 import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
 import { chineseTextOr } from '@/lib/chinese-text'
@@ -52,7 +52,6 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     [follow, friend].some((action) => action.value.phase === 'submitting')
 
   const succeed = (text: string): void => toast({ text, icon: 'success' })
-  const fail = (text: string): void => toast({ text, about: displayName() })
 
   function reset(): void {
     follow.value = fresh('follow')
@@ -86,10 +85,11 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
   const mayChange = (): boolean =>
     mayAct() && loading.isConfirmed.value && Boolean(loading.profile.value?.viewerRelationship)
 
-  function tellOutcome(kind: Kind): void {
+  /** Gives what went wrong, if anything did. */
+  function tellOutcome(kind: Kind): string | undefined {
     const { phase, message } = actions[kind].value
-    if (phase === DONE[kind]) succeed(WORDS[kind].done)
-    else fail(chineseTextOr(message, WORDS[kind].doubt))
+    if (phase !== DONE[kind]) return chineseTextOr(message, WORDS[kind].doubt)
+    return void succeed(WORDS[kind].done)
   }
 
   async function tap(kind: Kind): Promise<void> {
@@ -99,27 +99,29 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     const begun = beginRelationAction(action.value)
     if (!begun.ok) return
     action.value = begun.state
+    await tellFailure(displayName(), relate(kind))
+  }
+
+  /** Gives what went wrong, if anything did. The viewer may have left the page by then, and believe that it is done. */
+  async function relate(kind: Kind): Promise<string | undefined> {
+    const action = actions[kind]
     const [id, isCurrent, isNewest] = [userId.value, loading.captureScope(), loading.captureLoad()]
-    const isSameSession = captureSessionCurrency()
     const result = await (kind === 'follow' ? followUser(id) : createFriendRequest(id))
-    if (!isCurrent()) {
-      // They have left the page, and believe that it is done.
-      const hasFailed = !result.ok && result.kind !== 'duplicate'
-      if (hasFailed && isSameSession()) fail(chineseTextOr(result.message, WORDS[kind].doubt))
-      return
-    }
+    const hasFailed = !result.ok && result.kind !== 'duplicate'
+    const problem = hasFailed ? chineseTextOr(result.message, WORDS[kind].doubt) : undefined
+    if (!isCurrent()) return problem
     action.value = (kind === 'follow' ? settleFollowAction : settleFriendRequestAction)(action.value, result)
     invalidateProfileCache(id)
     // Only the server knows how it stands after a lost answer, or when both have asked each other.
     const isOpen = !result.ok && ['unknown', 'duplicate'].includes(result.kind)
     if (!isOpen) tellOutcome(kind)
-    if (!isOpen && !(result.ok && kind === 'follow')) return
+    if (!isOpen && !(result.ok && kind === 'follow')) return problem
     isRechecking.value = isOpen
     const profile = await fetchPublicProfile(id)
-    if (!isCurrent()) return
+    if (!isCurrent()) return problem
     isRechecking.value = false
     if (isNewest()) loading.take(profile)
-    if (isOpen && loading.phase.value === 'ready') tellOutcome(kind)
+    return isOpen && loading.phase.value === 'ready' ? tellOutcome(kind) : undefined
   }
 
   function askToRemove(kind: Kind): void {
@@ -135,23 +137,29 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     const removal = asked.value
     asked.value = null
     if (!removal?.isCurrent() || unresolved.value || isBusy() || !mayChange() || !isStillThere(removal)) return
-    const { kind, requestId, isCurrent } = removal
-    removing.value = kind
+    removing.value = removal.kind
     loading.captureLoad()
+    await tellFailure(displayName(), remove(removal))
+  }
+
+  /** Gives what went wrong, if anything did. */
+  async function remove(removal: RelationRemoval): Promise<string | undefined> {
+    const { kind, requestId, isCurrent } = removal
     const result = await (requestId ? withdrawFriendRequest(requestId) : unfollowUser(userId.value))
-    if (!isCurrent()) return
+    if (!isCurrent()) return result.ok ? undefined : result.message
     if (result.ok) {
       actions[kind].value = fresh(kind)
       removing.value = null
       succeed(WORDS[kind].undone)
-      return readAgain(isCurrent)
+      await readAgain(isCurrent)
+      return undefined
     }
     if (result.kind === 'already-accepted') friend.value = { ...friend.value, phase: 'accepted' }
     else if (result.kind === 'unknown') unresolved.value = removal
     const known = await recheck(removal)
-    if (!isCurrent()) return
+    if (!isCurrent()) return result.message
     removing.value = null
-    if (!unresolved.value && loading.phase.value === 'ready') tellRemoval(kind, result, known)
+    return !unresolved.value && loading.phase.value === 'ready' ? tellRemoval(kind, result, known) : undefined
   }
 
   /** Their numbers have changed. */
@@ -162,12 +170,13 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     if (isCurrent() && isNewest()) loading.take(result)
   }
 
-  function tellRemoval(kind: Kind, result: RelationshipFailure, known: ViewerRelationship | null): void {
+  /** Gives what went wrong, if anything did. */
+  function tellRemoval(kind: Kind, result: RelationshipFailure, known: ViewerRelationship | null): string | undefined {
     const isFriend = result.kind === 'already-accepted' || (kind === 'friend' && known?.friend)
-    if (isFriend) toast({ text: '对方已通过好友申请' })
-    else if (kind === 'follow' && known?.following === false) toast({ text: WORDS.follow.undone })
-    else if (kind === 'friend' && known?.outgoingPending === false) toast({ text: '好友申请状态已更新' })
-    else fail(result.message)
+    if (isFriend) return void toast({ text: '对方已通过好友申请' })
+    if (kind === 'follow' && known?.following === false) return void toast({ text: WORDS.follow.undone })
+    if (kind === 'friend' && known?.outgoingPending === false) return void toast({ text: '好友申请状态已更新' })
+    return result.message
   }
 
   async function recheck(removal: RelationRemoval): Promise<ViewerRelationship | null> {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { invalidateProfileCache } from '@/features/consume/content/public-profile'
 import { blockUser } from '@/features/support/block-user'
@@ -78,13 +79,21 @@ it.each([
   expect(page.relation.value[pending]).toBe(false)
 })
 
-it('tells who has left the page that they follow nobody new', async () => {
+it.each([
+  ['follow', false, '关注结果未知，请重试'],
+  ['follow', true, '取关结果待确认'],
+  ['befriend', true, '撤回结果待确认'],
+] as const)('tells who has left the page that it failed: %s, taken back: %s', async (way, isUndone, said) => {
   const page = await openProfile()
+  if (isUndone) {
+    await page[way]()
+    await page[way]()
+  }
   await lose('drop-request')
-  const following = page.follow()
+  const doing = isUndone ? page.confirmRemoval() : page[way]()
   page.close()
-  await following
-  expect(toast()).toBe(`${page.displayName.value}：关注结果未知，请重试`)
+  await doing
+  expect(toast()).toBe(`${page.displayName.value}：${said}`)
 })
 
 it.each([
@@ -102,6 +111,15 @@ it.each([
   expect([toast(), page.buttons()]).toEqual([said, buttons])
 })
 
+/** The question is answered before the test goes on. */
+function unblock({ unblock: ask }: Awaited<ReturnType<typeof openProfile>>): Promise<void> {
+  messages.setDrawn(true)
+  const unblocking = ask()
+  messages.state.modals[0]?.answer('confirmed')
+  messages.setDrawn(false)
+  return unblocking
+}
+
 it.each([
   ['nothing is lost', '', '已解除拉黑', false],
   ['the answer is lost', 'drop-answer', '已解除拉黑', false],
@@ -111,12 +129,24 @@ it.each([
   const page = await openProfile()
   await vi.waitFor(() => expect(page.relation.value.isBlocked).toBe(true))
   if (fault) await lose(fault, `/api/v1/privacy/blacklist/${userId}`)
-  messages.setDrawn(true)
-  const unblocking = page.unblock()
-  messages.state.modals[0]?.answer('confirmed')
-  await unblocking
+  await unblock(page)
   expect([toast(), page.relation.value.isBlocked]).toEqual([said, isStill])
-  messages.setDrawn(false)
+})
+
+it.each([
+  ['the answer is lost', 'drop-answer', undefined],
+  ['it never arrives', 'drop-request', '：解除黑名单失败，请稍后重试'],
+])('tells who has left the page only what has failed: %s', async (_name, fault, said) => {
+  await blockUser({ source: 'profile', targetId: userId, userId })
+  const page = await openProfile()
+  await vi.waitFor(() => expect(page.relation.value.isBlocked).toBe(true))
+  await lose(fault, `/api/v1/privacy/blacklist/${userId}`)
+  const unblocking = unblock(page)
+  await nextTick()
+  expect(page.relation.value.isUnblocking).toBe(true)
+  page.close()
+  await unblocking
+  expect(toast()).toBe(said && page.displayName.value + said)
 })
 
 it('locks both buttons while nobody knows whether it was undone, until that is found out', async () => {

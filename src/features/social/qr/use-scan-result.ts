@@ -49,7 +49,7 @@ export function useScanResult() {
     const begun = beginRelationAction(relation.value)
     if (!begun.ok) return
     relation.value = begun.state
-    const settled = await askToBeFriends(begun.state)
+    const settled = await askToBeFriends(begun.state, profile.value.name)
     if (!isSameActor()) return
     relation.value = settled
     statusMessage.value = messageOf(relation.value)

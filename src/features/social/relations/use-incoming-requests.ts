@@ -2,6 +2,7 @@ import { computed, shallowRef } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { usePageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { tellFailure } from '@/features/account/tell-failure'
 import { invalidateFriendListCache } from '@/features/share/friends/friend-pages'
 import { openPage, usePage } from '@/platform/page-host'
 import { listIncomingFriendRequests, type FriendRequestItem } from './friend-request-lists'
@@ -67,11 +68,15 @@ export function useIncomingRequests({ samples, failedText }: { samples: readonly
     const action = answers.begin(request.requestId)
     if (!action) return
     const [isSamePerson, isSameVisit] = [captureSessionCurrency(), visit.capture()]
-    const failed = await send(action)
-    // Browsers send an answer again by themselves when its connection is lost, and the second one is refused.
-    const isDone = !failed || (await isAnswered(request))
+    const answering = send(action).then(async (failed) => {
+      // Browsers send an answer again by themselves when its connection is lost, and the second one is refused.
+      if (!failed || (await isAnswered(request))) return { ok: true, failed } as const
+      return { ok: false, failed, message: describeRelationFailure(failed) } as const
+    })
+    const outcome = await tellFailure(request.name, answering, () => true)
     if (!isSamePerson()) return
-    if (!isDone) return answers.end(failed, describeRelationFailure(failed))
+    if (!outcome.ok) return answers.end(outcome.failed, outcome.message)
+    const { failed } = outcome
     if (failed && failed.phase !== 'unknown') showScopedToast(describeRelationFailure(failed), isSameVisit)
     answers.end({ ...action, phase: 'accepted' }, '')
     invalidateFriendListCache()

@@ -4,6 +4,7 @@ import { createPagedList } from '@/components/list/paged-list'
 import { usePageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency, readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
+import { tellFailure } from '@/features/account/tell-failure'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onLoad, onShow, openPage, usePage } from '@/platform/page-host'
 import { useDirectConversation } from '../inbox/use-direct-conversation'
@@ -128,15 +129,18 @@ export function useRelationshipCenter() {
     return failed && (failed.load === 'more' || !answer) ? '关系列表读取失败，请重试' : ''
   })
 
-  async function followBack({ userId }: RelationshipItem): Promise<void> {
+  async function followBack({ userId, name }: RelationshipItem): Promise<void> {
     const action = follows.begin(userId)
     if (!action) return
     const isSamePerson = captureSessionCurrency()
-    const settled = settleFollowAction(action, await followAndMakeSure(userId))
-    if (!isSamePerson()) return
-    const isDone = settled.phase === 'following'
-    follows.end(settled, isDone ? '' : describeRelationFailure(settled))
-    if (!isDone) return
+    const following = followAndMakeSure(userId).then((result) => {
+      const settled = settleFollowAction(action, result)
+      const problem = settled.phase === 'following' ? '' : describeRelationFailure(settled)
+      if (isSamePerson()) follows.end(settled, problem)
+      return problem
+    })
+    const problem = await tellFailure(name, following, () => true)
+    if (problem || !isSamePerson()) return
     list.edit((items) => items.map((item) => (item.userId === userId ? { ...item, action: 'message' as const } : item)))
     void list.refresh()
   }
