@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest'
+import { findSamplePerson } from '../service/people'
 import { openApp } from './support/app'
+import { signIn } from './support/create-tab'
 import { seeInPassing } from './support/passing-words'
 
 const DRAMA = '/pages/consume/drama-detail?releaseId=drama-umbrella'
@@ -49,20 +51,23 @@ it('has room for many episodes', async () => {
   await expect.poll(() => page.url()).toContain('episodeId=drama-umbrella-e24')
 })
 
-it('posts a review, and lets a guest keep what they wrote', async () => {
-  const write = async (answer: string, person?: string) => {
-    const { page } = await openApp({ as: person, path: DRAMA })
-    await page.getByRole('tab', { name: '剧评' }).tap()
-    await page.getByRole('button', { name: '写剧评' }).tap()
-    await page.getByRole('button', { name: '5 星' }).tap()
-    await page.getByRole('textbox', { name: '剧评内容' }).fill('红伞撑开的那一刻，我就知道值了。')
-    await seeInPassing(page, answer, () => page.getByRole('button', { name: '发表剧评' }).tap())
-    return page
-  }
-  const guest = await write('请先登录再发表评论')
-  expect(await guest.getByRole('textbox', { name: '剧评内容' }).inputValue()).toContain('红伞')
-
-  const page = await write('剧评已发布', 'suye')
+it('lets a guest sign in to publish what they wrote', async () => {
+  const app = await openApp({ path: DRAMA })
+  const { page } = app
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const field = page.getByRole('textbox', { name: '剧评内容' })
+  await page.getByRole('tab', { name: '剧评' }).tap()
+  await button('写剧评').tap()
+  await button('5 星').tap()
+  await field.fill('红伞撑开的那一刻，我就知道值了。')
+  await button('发表剧评').tap()
+  await page.getByText('登录后可以发表剧评').waitFor()
+  await button('去登录').tap()
+  await signIn(app, findSamplePerson('suye')?.phone ?? '')
+  await page.getByRole('tab', { name: '剧评' }).tap()
+  await button('写剧评').tap()
+  expect(await field.inputValue()).toContain('红伞')
+  await seeInPassing(page, '剧评已发布', () => button('发表剧评').tap())
   await page.getByRole('article').filter({ hasText: '红伞撑开的那一刻' }).waitFor()
 })
 

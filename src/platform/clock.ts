@@ -11,6 +11,9 @@ let serverOriginMs = Number.NaN
 /** The server's time, for every end and beginning that it has set. The phone's own clock may be minutes off, or days. */
 export const serverNowMs = (): number => serverOriginMs + monotonicNowMs() || Date.now()
 
+/** Nobody can say what is old, or over, before the first answer. */
+export const isServerTimeKnown = (): boolean => !Number.isNaN(serverOriginMs)
+
 /** Headers tell only the second. */
 const PRECISION_MS = 1000
 
@@ -65,6 +68,13 @@ export function ageMs(stampMs: number): number {
   if (madeAtMs > nowMs) firstReads.set(stampMs, nowMs)
   return Math.max(0, nowMs - madeAtMs)
 }
+
+/**
+ * Whether something may be deleted for its age. It has two stamps, of `Date.now()` and of `serverNowMs()`, and has to be old by both:
+ * either clock may have been wrong for a while. What older versions have stored has only the first.
+ */
+export const hasOutlived = (lifeMs: number, stampMs: number, serverStampMs = stampMs): boolean =>
+  isServerTimeKnown() && Math.min(ageMs(stampMs), serverNowMs() - serverStampMs) > lifeMs
 
 /** Gives the call that stops the timer. */
 export function startTimer(action: () => void, delayMs: number): () => void {

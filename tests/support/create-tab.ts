@@ -13,7 +13,7 @@ export async function signIn({ page, service }: OpenedApp, phone: string): Promi
   }
   await page.getByText('秒后可重发').waitFor()
   await page.getByLabel('验证码', { exact: true }).fill(await service.readSmsCode(phone))
-  await page.locator('button[type=submit]').tap()
+  await page.locator('.page:not([inert]) button[type=submit]').tap()
   await expect.poll(() => page.url()).not.toContain('/auth/login')
 }
 

@@ -2,7 +2,8 @@ import * as v from 'valibot'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { clearLocalAccountData } from '@/features/settings/clear-local-account-data'
-import { nextTick, ref } from 'vue'
+import { forgetServerTime, monotonicNowMs, noteServerTime } from '@/platform/clock'
+import { effectScope, nextTick, ref } from 'vue'
 import { openOwnPhone, type OwnPhone } from '../../../tests/support/own-phone'
 import { getAccountState } from './account-state'
 import { createKeptChanges } from './kept-changes'
@@ -72,16 +73,38 @@ it('has changes until the server has them, and never puts them over what is chan
   expect(openForm().takeUp(later)).toEqual({ values: later, hasOverlap: false, hasChanges: false })
 })
 
+const DAY_MS = 86_400_000
+
 it('forgets them after 30 days', () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  noteServerTime(Date.now(), monotonicNowMs())
   openField().keep({ stars: 3 }, 'old')
-  vi.setSystemTime(Date.now() + 20 * 86_400_000)
+  vi.advanceTimersByTime(20 * DAY_MS)
   openField().keep({ stars: 4 }, 'new')
-  vi.setSystemTime(Date.now() + 10 * 86_400_000)
+  vi.advanceTimersByTime(10 * DAY_MS + 1)
   expect(openField().places()).toEqual(['new'])
   const count = window.localStorage.length
   forgetOldWords()
   expect(count - window.localStorage.length).toBe(1)
+})
+
+it.each([
+  ['ahead', 0, 31],
+  ['behind, and is right again', -31, 0],
+])("keeps today's words on a phone whose clock is 31 days %s", (_how, daysAhead, laterDaysAhead) => {
+  const today = Date.now()
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: today + daysAhead * DAY_MS })
+  noteServerTime(today, monotonicNowMs())
+  openField().keep({ stars: 3 })
+  vi.setSystemTime(today + laterDaysAhead * DAY_MS)
+  const expectKept = (): void => {
+    forgetOldWords()
+    expect(openField().read()).toEqual({ stars: 3 })
+  }
+  expectKept()
+  // After a start, until the server has answered.
+  forgetServerTime()
+  expectKept()
 })
 
 it('lets a text wait for whoever wrote it, in each place', async () => {
@@ -133,6 +156,7 @@ it('is one note on two pages and in another window: after each letter, and once 
 it.each([
   ['', ''],
   ['昨天写的', '昨天写的'],
+  ['好看', ''],
 ])('has sent the words of a guest who becomes known meanwhile, and leaves "%s" from before', async (before, left) => {
   const text = phone.open(() => keptText('remark', () => 'a')).result
   text.value = before
@@ -144,15 +168,17 @@ it.each([
   expect(text.value).toBe(left)
 })
 
-it('forgets what a guest has typed with the last page that shows it', async () => {
+it('keeps what a guest has typed when the panel with the field is closed, until their page ends', () => {
   endSession()
-  const open = () => phone.open(() => keptText('remark', () => 'a'))
-  const [page, other] = [open(), open()]
-  page.result.value = '好看'
+  const open = () => keptText('remark', () => 'a')
+  const page = phone.open(() => effectScope())
+  const panel = page.result.run(open)
+  if (panel) panel.value = '好看'
+  page.result.stop()
+  const next = phone.open(open)
+  expect(next.result.value).toBe('好看')
+  next.close()
+  expect(open().value).toBe('好看')
   page.close()
-  await nextTick()
-  expect(other.result.value).toBe('好看')
-  other.close()
-  await nextTick()
-  expect(open().result.value).toBe('')
+  expect([open().value, next.result.value]).toEqual(['', ''])
 })

@@ -1,17 +1,10 @@
-import {
-  computed,
-  getCurrentScope,
-  onScopeDispose,
-  shallowRef,
-  watchPostEffect,
-  type Ref,
-  type WritableComputedRef,
-} from 'vue'
+import { computed, shallowRef, type Ref, type WritableComputedRef } from 'vue'
 import * as v from 'valibot'
 import { hashAccountKey } from '@/lib/account-key'
 import { decodeOrNull } from '@/lib/decode'
-import { ageMs } from '@/platform/clock'
+import { hasOutlived, isServerTimeKnown, serverNowMs } from '@/platform/clock'
 import { whenIdle } from '@/platform/idle'
+import { addPageHooks, topPage, type PageRecord } from '@/platform/page-host'
 import { steadyStorage } from '@/platform/steady-storage'
 import { onStoredElsewhere } from '@/platform/storage'
 import { getAccountState } from './account-state'
@@ -28,7 +21,12 @@ interface Note {
   /** What was sent last, as long as it isn't known whether it has arrived. */
   lastTry?: unknown
 }
-const noteSchema = v.object({ keptAt: v.number(), words: v.unknown(), lastTry: v.optional(v.unknown()) })
+const noteSchema = v.object({
+  keptAt: v.number(),
+  serverKeptAt: v.optional(v.number()),
+  words: v.unknown(),
+  lastTry: v.optional(v.unknown()),
+})
 
 /** On its way. The note is there, and what stays in its place once these words have arrived. */
 interface Sent {
@@ -38,12 +36,11 @@ interface Sent {
 }
 
 const account = getAccountState()
-/** Other notes than these are in the phone's storage. */
-const guestNotes = new Map<string, Note>()
+/** These go with the page on which they were begun: the next guest may be somebody else. All others are in the phone's storage. */
+const guestNotes = new Map<string, { note: Note; page?: PageRecord }>()
 const guestsSent = new Set<Sent>()
-/** The fields in which guests may write, and what each that is there shows of their notes. */
+/** The fields in which guests may write. */
 const joins = new Map<string, (before: unknown, typed: unknown) => unknown>()
-const shownFields = new Set<(name: string) => boolean>()
 /** A new one with every change of a note, and when somebody comes or goes. */
 const revision = shallowRef({})
 const tellFields = (): void => void (revision.value = {})
@@ -61,25 +58,19 @@ function keyOf(name: string): string {
 }
 
 function readNote(key: string): Note | undefined {
-  if (!key.startsWith(PREFIX)) return guestNotes.get(key)
+  if (!key.startsWith(PREFIX)) return guestNotes.get(key)?.note
   const note = decodeOrNull(noteSchema, steadyStorage.get(key))
-  return note && ageMs(note.keptAt) < KEPT_MS ? note : undefined
+  return note && !hasOutlived(KEPT_MS, note.keptAt, note.serverKeptAt) ? note : undefined
 }
 
 function writeNote(key: string, note: Note | undefined): void {
   const isGuests = !key.startsWith(PREFIX)
-  if (isGuests && note && joins.has(fieldOf(key))) guestNotes.set(key, note)
+  const { page = topPage() } = guestNotes.get(key) ?? {}
+  if (isGuests && note && joins.has(fieldOf(key))) guestNotes.set(key, { note, page })
   else if (isGuests) guestNotes.delete(key)
-  else if (note) steadyStorage.set(key, { ...note, keptAt: Date.now() })
+  else if (note) steadyStorage.set(key, { ...note, keptAt: Date.now(), serverKeptAt: serverNowMs() })
   else steadyStorage.remove(key)
   tellFields()
-}
-
-function forgetUnshown(): void {
-  const fields = Array.from(shownFields)
-  const unshown = Array.from(guestNotes.keys()).filter((name) => !fields.some((shows) => shows(name)))
-  for (const name of unshown) guestNotes.delete(name)
-  if (unshown.length > 0) tellFields()
 }
 
 /** What a guest has typed is theirs as soon as it is known who they are, also while it is being sent. */
@@ -88,28 +79,29 @@ function takeOver(name: string, typed: Note): void {
   const before = readNote(key)
   const words = before ? joins.get(fieldOf(name))?.(before.words, typed.words) : typed.words
   writeNote(key, { ...before, ...typed, words })
+  // The very words that waited here from before arrive with those that were sent.
+  const rest = [before?.words, typed.words].some((one) => textOf(one) === textOf(words)) ? undefined : before
   for (const sent of guestsSent) {
     if (sent.key === name && sent.words === textOf(typed.words)) {
-      Object.assign(sent, { key, words: textOf(words), rest: before })
+      Object.assign(sent, { key, words: textOf(words), rest })
     }
   }
 }
 
 account.subscribe(() => {
-  forgetUnshown()
   if (account.getAccountId()) {
     const typed = Array.from(guestNotes)
     guestNotes.clear()
-    for (const [name, note] of typed) takeOver(name, note)
+    for (const [name, { note }] of typed) takeOver(name, note)
     guestsSent.clear()
   }
   tellFields()
 })
 onStoredElsewhere(tellFields)
-// The next guest may be somebody else. Not before the page is drawn: another field may take this one's place.
-watchPostEffect(() => {
-  void revision.value
-  forgetUnshown()
+addPageHooks({
+  unload(closed) {
+    for (const [name, { page }] of guestNotes) if (page === closed) writeNote(name, undefined)
+  },
 })
 
 /** Call `beginSending` before you send. */
@@ -147,8 +139,7 @@ export interface KeptField<Words> extends WritableComputedRef<Words> {
  * the other one, also in another window, and both are empty once it is sent. So never copy what stands here, and replace a record
  * instead of changing it in place. A place tells apart what the field is used for, such as the works that somebody reviews.
  *
- * `join` puts what a guest has typed behind what they had written here before. Without it a field keeps nothing for guests. Their
- * words go once no field shows them: `shows` says so where that isn't only what stands in the field right now.
+ * `join` puts what a guest has typed behind what they had written here before. Without it a field keeps nothing for guests.
  */
 export function keptField<Words>(
   field: string,
@@ -156,21 +147,10 @@ export function keptField<Words>(
   empty: Words,
   place: () => string = () => '',
   join?: (before: Words, typed: Words) => Words,
-  shows = (one: string): boolean => one === place(),
 ): KeptField<Words> {
   const name = (): string => nameOf(field, place())
   const decodeWords = (words: unknown): Words => decodeOrNull(schema, words) ?? empty
-  if (join) {
-    joins.set(field, (before, typed) => join(decodeWords(before), decodeWords(typed)))
-    if (getCurrentScope()) {
-      const showsNote = (one: string): boolean => fieldOf(one) === field && shows(one.slice(field.length + 1))
-      shownFields.add(showsNote)
-      onScopeDispose(() => {
-        shownFields.delete(showsNote)
-        if (guestNotes.size > 0) tellFields()
-      })
-    }
-  }
+  if (join) joins.set(field, (before, typed) => join(decodeWords(before), decodeWords(typed)))
   const words = computed<Words>({
     get(shown) {
       void revision.value
@@ -190,8 +170,8 @@ export const joinTexts = (before: string, typed: string): string =>
   before.trim() === typed.trim() ? typed : [before, typed].filter((text) => text.trim()).join('\n')
 
 /** The same for a plain text. */
-export const keptText = (field: string, place?: () => string, shows?: (place: string) => boolean): KeptField<string> =>
-  keptField(field, v.string(), '', place, joinTexts, shows)
+export const keptText = (field: string, place?: () => string): KeptField<string> =>
+  keptField(field, v.string(), '', place, joinTexts)
 
 /** The parts of a record as fields of a form: `reactive({ ...partsOf(words), isSubmitting: false })`. */
 export function partsOf<Words extends object>(words: Ref<Words>) {
@@ -236,10 +216,11 @@ export function forgetOldWords(): void {
 
 let isTidy = false
 
-/** With the first field that somebody comes to. */
+/** With the first field that somebody comes to, once it is known what is old. */
 function tidyOnce(): void {
-  if (!isTidy) whenIdle(forgetOldWords)
+  if (isTidy || !isServerTimeKnown()) return
   isTidy = true
+  whenIdle(forgetOldWords)
 }
 
 /** The same in memory, for what ends with the app, such as chosen pictures. It goes once its owner signs out. */

@@ -1,12 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { commentDraft } from './comments/comment-draft'
 import { getHomeFeedStore } from './home/feed/home-feed-store'
 import { minorMode } from '@/features/minor-mode/minor-mode-state'
 import { signOut } from '../../../tests/support/account-app'
 import { lastOrder, showFirstPicture } from '../../../tests/support/episode-playback'
 import type { FeedApp, FeedReply } from '../../../tests/support/home-page'
 import { samplePreview, sampleEntry } from '../../../tests/support/home-feed'
-import { closePageSetups, openPageSetup } from '../../../tests/support/page-setup'
+import { closePageSetups } from '../../../tests/support/page-setup'
 import {
   descriptorPath,
   EPISODES,
@@ -159,29 +158,6 @@ it('drops what an older load still answers', async () => {
   await pass(5000)
   expect(page.shown()).toBe('雨夜归人 e5 available')
   expect(page.player.playback.surface.value?.sourceUrl).toContain('/e5-540p')
-})
-
-it('keeps what a guest is writing of it while one sheet gives way to another, until the comments are closed', async () => {
-  signOut()
-  const { player } = await open()
-  const openSheet = () =>
-    openPageSetup(() =>
-      commentDraft(
-        () => 'rain',
-        () => '',
-      ),
-    )
-  player.openComments()
-  const sheet = openSheet()
-  sheet.result.value = '雨停了'
-  sheet.close()
-  await vi.advanceTimersByTimeAsync(1000)
-  const next = openSheet()
-  expect(next.result.value).toBe('雨停了')
-  next.close()
-  player.closeComments()
-  await vi.advanceTimersByTimeAsync(1000)
-  expect(openSheet().result.value).toBe('')
 })
 
 it('plays on for a guest who becomes known, whose place and likes count from then on', async () => {

@@ -7,7 +7,6 @@ import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import { onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
 import { usePagePopGestureLock } from '@/platform/page-pop-gesture'
-import { commentDraft } from './comments/comment-draft'
 import { fetchPlaybackDescriptor } from './content/fetch-playback-descriptor'
 import type { PlaybackDescriptor } from './content/playback-descriptor'
 import { cancelEntryWarmup } from './playback/entry-video/entry-warmup'
@@ -85,12 +84,6 @@ export function usePlayerPage() {
       view.focusCommentId.value = ''
     },
   }
-  // Another sheet takes the place of the one in which a guest is writing when they turn the phone, or go to sign in.
-  commentDraft(
-    () => view.model.value?.releaseId ?? '',
-    () => '',
-    () => view.isCommentsOpen.value,
-  )
   const viewing = useViewingCount(core)
   const neighbours = createEpisodeNeighbours(core)
   const progress = createProgressTracking()

@@ -217,7 +217,7 @@ it('lets a guest who becomes known write on, and keeps nothing of somebody who l
   await expect.poll(sheet.shown).toEqual(['说c', '说d'])
 })
 
-it('shows a guest what they wrote to each person until they close the sheet, and nobody after them', async () => {
+it('shows a guest what they wrote to each person until their page ends', async () => {
   signOut()
   await open()
   await sheet.tap('写评论')
@@ -230,6 +230,11 @@ it('shows a guest what they wrote to each person until they close the sheet, and
   await flushPromises()
   await sheet.set({ visible: true })
   await flushPromises()
+  expect(sheet.composer()).toBe('给大家')
+  await sheet.tap('回复人a')
+  expect(sheet.composer()).toContain('给 A')
+  sheet.close()
+  await open()
   expect(sheet.composer()).toBe('有趣的评论千万条，不如你也来一条')
   await sheet.tap('回复人a')
   expect(sheet.composer()).not.toContain('给 A')

@@ -43,11 +43,7 @@ export function useCommentBoard(subject: () => BoardSubject) {
   let pageRequest = 0
 
   const releaseId = (): string => subject().releaseId.trim()
-  const draft = commentDraft(
-    releaseId,
-    () => replyTarget.value?.id ?? '',
-    () => subject().visible,
-  )
+  const draft = commentDraft(releaseId, () => replyTarget.value?.id ?? '')
   const focusId = (): string => (subject().visible && subject().focusCommentId) || ''
   const isFocusRoot = (rootId: string): boolean => focus.thread.value?.root.commentId === rootId
   const threadIdOf = ({ id, rootId = id }: AnsweredComment): string => rootId

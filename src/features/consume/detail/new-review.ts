@@ -10,6 +10,9 @@ const newReviewSchema = v.object({
 /** What somebody has written about a drama. */
 export type NewReview = v.InferOutput<typeof newReviewSchema>
 
+/** What a guest is asked who publishes one. */
+export const SIGN_IN_TO_REVIEW = '登录后可以发表剧评'
+
 export const NO_REVIEW: NewReview = { rating: null, body: '' }
 
 const joinReviews = (before: NewReview, typed: NewReview): NewReview => ({
@@ -17,9 +20,9 @@ const joinReviews = (before: NewReview, typed: NewReview): NewReview => ({
   body: joinTexts(before.body, typed.body),
 })
 
-/** It waits for its writer until it is published, and is the same on all pages. A guest's goes when they close the panel. */
-export const reviewDraft = (releaseId: () => string, isOpen: () => boolean) =>
-  keptField('review', newReviewSchema, NO_REVIEW, releaseId, joinReviews, (place) => isOpen() && place === releaseId())
+/** It waits for its writer until it is published, and is the same on all pages. */
+export const reviewDraft = (releaseId: () => string) =>
+  keptField('review', newReviewSchema, NO_REVIEW, releaseId, joinReviews)
 
 /** What its writer hears. An attempt from before may have arrived, with the stars that it had then. */
 export function describePublishedReview({ rating }: NewReview, arrivedRating: number | null): string {

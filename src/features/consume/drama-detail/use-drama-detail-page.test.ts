@@ -180,6 +180,7 @@ it('settles a favourite that nobody knew the end of', async () => {
 })
 
 it('keeps a review that the server refused, and sends it once', async () => {
+  app.signIn('ana')
   const { page } = open()
   await pass()
   const post = 'POST /api/v1/comments'

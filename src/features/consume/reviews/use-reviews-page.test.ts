@@ -89,6 +89,7 @@ it('keeps the review of a notice first when a later page holds it too', async ()
 it('still lists the review of a notice when new ones have pushed it off the first page', async () => {
   answers.focus = commentsPage([review('b')])
   answers.post = { data: { commentId: 'new', state: 'visible' } }
+  signIn()
   const page = await open({ commentId: 'b' })
   expect(page.ids()).toEqual(['a', 'b'])
   answers.page = commentsPage([review('new'), review('a')])
@@ -128,24 +129,27 @@ it('empties when the drama is gone, and offers no retry', async () => {
   expect(page.ids()).toEqual([])
 })
 
-it('tells a guest to sign in before writing, and keeps what was written', async () => {
-  answers.post = { error: 'unauthorized' }
+it('offers a guest who publishes the sign-in, and has their words until they are published', async () => {
+  const written = { rating: 5, body: '好看' }
   const page = await open()
   page.isWriting.value = true
-  await page.submit({ rating: 5, body: '好看' })
-  expect([messages.state.toast?.text, page.isWriting.value]).toEqual(['请先登录再发表评论', true])
-})
-
-it('shows a guest what they are writing until they close the panel, and nobody after them', async () => {
-  const page = await open()
-  page.isWriting.value = true
-  page.draft.value = { rating: 5, body: '好看' }
-  await settle()
-  expect(page.draft.value.body).toBe('好看')
+  page.draft.value = written
+  messages.setDrawn(true)
+  void page.submit(written)
+  expect(messages.state.modals[0]).toMatchObject({ title: '登录后可以发表剧评', confirmText: '去登录' })
+  messages.state.modals[0]?.answer('cancelled')
+  messages.setDrawn(false)
   page.closeReviewPanel()
   await settle()
-  page.isWriting.value = true
-  expect(page.draft.value).toEqual({ rating: null, body: '' })
+  expect([page.draft.value, server.calls.some(({ method }) => method === 'POST')]).toEqual([written, false])
+
+  signIn()
+  page.closeThis()
+  const next = await open()
+  expect(next.draft.value).toEqual(written)
+  answers.post = { data: { commentId: 'new', state: 'visible' } }
+  await next.submit(written)
+  expect(next.draft.value.body).toBe('')
 })
 
 it('lists a new review, and sends it once however often it is tapped', async () => {
@@ -192,15 +196,4 @@ it('lets a review wait until it has arrived, also when its page is left before t
   again.closeThis()
   await submission
   expect([left.draft.value.body, (await open()).draft.value.body]).toEqual(['', ''])
-})
-
-it('has published the review of a guest who becomes known meanwhile, and shows it as unsent no more', async () => {
-  const page = await open()
-  page.draft.value = { rating: 5, body: '好看' }
-  answers.post = { data: { commentId: 'late', state: 'visible' } }
-  answers.mine = mineOf({ ...review('late', { body: '好看', createdAt: '2026-12-22T08:00:00Z' }), state: 'visible' })
-  const submission = page.submit(page.draft.value)
-  signIn()
-  await submission
-  expect([page.draft.value.body, (await open()).draft.value.body]).toEqual(['', ''])
 })

@@ -1,10 +1,11 @@
 import { computed, reactive, ref, watch } from 'vue'
+import { hasConsumerSession, offerSignIn } from '@/features/account/session-guard'
 import { tellFailure } from '@/features/account/tell-failure'
 import { useVisitor } from '@/features/account/use-visitor'
 import { goBackOrSwitchTab, onLoad, waysFromHere } from '@/platform/page-host'
 import { sendComment } from '../comments/comment-sender'
 import { useFocusCommentLocator } from '../comments/focus-comment-locator'
-import { describePublishedReview, reviewDraft, type NewReview } from '../detail/new-review'
+import { describePublishedReview, reviewDraft, SIGN_IN_TO_REVIEW, type NewReview } from '../detail/new-review'
 import { useReviewList } from './review-list'
 import { useOwnReview } from './use-own-review'
 
@@ -18,7 +19,7 @@ export function useReviewsPage() {
   const own = useOwnReview(releaseId)
   const focus = useFocusCommentLocator(reset)
   const isWriting = ref(false)
-  const draft = reviewDraft(releaseId, () => isWriting.value)
+  const draft = reviewDraft(releaseId)
   const isSubmitting = ref(false)
   const { list, isLoading } = reviews
 
@@ -82,6 +83,7 @@ export function useReviewsPage() {
 
   async function submit(review: NewReview): Promise<void> {
     if (isSubmitting.value) return
+    if (!hasConsumerSession()) return offerSignIn(SIGN_IN_TO_REVIEW)
     const [isStillThere, { toast }] = [visitor.capture(), waysFromHere()]
     isSubmitting.value = true
     const sending = sendComment(draft, { releaseId: source.releaseId, kind: 'drama_review', ...review })

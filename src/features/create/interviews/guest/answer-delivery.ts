@@ -1,4 +1,5 @@
 import { isOutcomeUnknown } from '@/api/api-client-error'
+import { serverNowMs } from '@/platform/clock'
 import { openPage } from '@/platform/page-host'
 import { encodeQuery } from '@/lib/query'
 import { readUntil } from '@/lib/read-until'
@@ -59,6 +60,7 @@ export function createAnswerDelivery(core: AnswerCore, page: AnswerPage) {
       ownerScope,
       serviceScope,
       createdAt: Date.now(),
+      serverCreatedAt: serverNowMs(),
       text,
     }
     await work(

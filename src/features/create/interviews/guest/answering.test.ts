@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { storage } from '@/platform/storage'
 import { answer } from '../../../../../service/index'
 import type { FaultOrder } from '../../../../../service/fault-orders'
@@ -140,6 +141,11 @@ it('sends an answer that never arrived again only when it is told to, also after
 
 const HOUR_MS = 3_600_000
 const poseClock = () => vi.useFakeTimers({ now: Date.now(), toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+/** On the phone and at the server. */
+function letADayPass(): void {
+  vi.setSystemTime(Date.now() + 25 * HOUR_MS)
+  noteServerTime(Date.now(), monotonicNowMs())
+}
 const keptOnPhone = (): string => JSON.stringify(storage.keys().map((key) => storage.get(key)))
 
 it('takes a new answer when one has never arrived and its words are gone', async () => {
@@ -148,7 +154,7 @@ it('takes a new answer when one has never arrived and its words are gone', async
   const lost = await visit()
   void lost.tell(TOLD)
   await lost.settle()
-  vi.setSystemTime(Date.now() + 25 * HOUR_MS)
+  letADayPass()
 
   await order({ path: RECEIPT, does: 'drop-request', times: 1 })
   const offline = await visit()
@@ -226,7 +232,7 @@ it("keeps a guest's words once, and no longer than a day", async () => {
   ;(await visit('invite-expired')).edit('没写完')
   storage.set('lumo.interview.draft.v1.another', { text: '没写完', writtenAt: Date.now() })
 
-  vi.setSystemTime(Date.now() + 25 * HOUR_MS)
+  letADayPass()
   openPageSetup(useAcceptPage, { inviteId: 'invite-used' })
   await vi.waitFor(() => expect(keptOnPhone()).not.toContain(TOLD))
   expect(keptOnPhone()).not.toContain('没写完')

@@ -1,12 +1,13 @@
 import * as v from 'valibot'
 import { decodeOrNull } from '@/lib/decode'
+import { serverNowMs } from '@/platform/clock'
 import { storage } from '@/platform/storage'
 import type { InterviewScope } from './interview-scope'
 import { areWordsOver } from './words-life'
 
 const KEY_PREFIX = 'lumo.interview.draft.v1.'
 
-const draftSchema = v.object({ text: v.string(), writtenAt: v.number() })
+const draftSchema = v.object({ text: v.string(), writtenAt: v.number(), serverWrittenAt: v.optional(v.number()) })
 
 const keyOf = (inviteId: string, { serviceScope, ownerScope }: InterviewScope): string =>
   KEY_PREFIX + encodeURIComponent(JSON.stringify([serviceScope, ownerScope, inviteId]))
@@ -15,7 +16,7 @@ const keyOf = (inviteId: string, { serviceScope, ownerScope }: InterviewScope): 
 export function keepAnswerDraft(inviteId: string, text: string, scope: InterviewScope): void {
   try {
     const key = keyOf(inviteId, scope)
-    if (text) storage.set(key, { text, writtenAt: Date.now() })
+    if (text) storage.set(key, { text, writtenAt: Date.now(), serverWrittenAt: serverNowMs() })
     else storage.remove(key)
   } catch {
     // It lasts as long as the page.
@@ -32,7 +33,7 @@ export function readAnswerDraft(inviteId: string, scope: InterviewScope): string
 
 function readDraft(key: string): string {
   const draft = decodeOrNull(draftSchema, storage.get(key))
-  return draft && !areWordsOver(draft.writtenAt) ? draft.text : ''
+  return draft && !areWordsOver(draft.writtenAt, draft.serverWrittenAt) ? draft.text : ''
 }
 
 /** Of all invitations that were opened on this phone. */

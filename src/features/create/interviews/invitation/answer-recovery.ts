@@ -20,6 +20,7 @@ const recordSchema = v.object({
   ownerScope: v.string(),
   serviceScope: v.string(),
   createdAt: v.number(),
+  serverCreatedAt: v.optional(v.number()),
   text: v.optional(v.string()),
   /** Once the server has confirmed the answer. */
   receipt: v.optional(v.unknown()),
@@ -52,7 +53,7 @@ function normalize(stored: unknown, inviteId: string, scope: InterviewScope): An
 }
 
 const withoutOldText = (record: AnswerRecoveryRecord): AnswerRecoveryRecord =>
-  record.text !== undefined && areWordsOver(record.createdAt) ? withoutText(record) : record
+  record.text !== undefined && areWordsOver(record.createdAt, record.serverCreatedAt) ? withoutText(record) : record
 
 const withoutText = ({ text: _text, ...record }: AnswerRecoveryRecord): AnswerRecoveryRecord => record
 

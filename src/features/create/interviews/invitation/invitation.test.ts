@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { storage } from '@/platform/storage'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
 import { validateAnswerReceipt } from './answer-receipt'
@@ -17,7 +18,8 @@ let app: AccountApp
 const answers: Parameters<typeof openAccountApp>[0] = {}
 
 beforeEach(() => {
-  vi.useFakeTimers({ now: NOW, toFake: ['Date'] })
+  vi.useFakeTimers({ now: NOW, toFake: ['Date', 'performance'] })
+  noteServerTime(NOW, monotonicNowMs())
   app = openAccountApp(answers)
 })
 afterEach(() => {
@@ -67,12 +69,14 @@ it('refuses a second answer while the first is on its way, until it is cleared',
 })
 
 it.each([
-  ['a day later', DAY_MS, true],
-  ['a moment after that', DAY_MS + 1, false],
-  ['on a clock that was set back', -1, true],
-])('%s: the text is kept: %s', async (_name, laterMs, isKept) => {
+  ['a day later', DAY_MS, 0, true],
+  ['a moment after that', DAY_MS + 1, 0, false],
+  ['on a clock that was set back', 0, -1, true],
+  ['on a clock that was behind, and is right again', 0, 2 * DAY_MS, true],
+])('%s: the text is kept: %s', async (_name, laterMs, setByMs, isKept) => {
   await write()
-  vi.setSystemTime(NOW + laterMs)
+  vi.advanceTimersByTime(laterMs)
+  vi.setSystemTime(Date.now() + setByMs)
   expect('text' in ((await read()) ?? {})).toBe(isKept)
   expect(JSON.stringify(storage.get(answerRecoveryKey('link', captureInterviewScope()))).includes('红伞')).toBe(isKept)
 })

@@ -1,8 +1,9 @@
-import { effectScope, nextTick, watch } from 'vue'
+import { effectScope, watch } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { consumeDanmakuLoginIntent } from '@/features/consume/danmaku/danmaku-login-intent'
 import { messages } from '@/platform/messages/message-state'
 import { openAccountApp, signInAs, signOut, type AccountApp } from '../../../../../tests/support/account-app'
+import { openPageSetup } from '../../../../../tests/support/page-setup'
 import { poseLiveController } from '../../../../../tests/support/posed-live-controller'
 import type { RoomVisitor } from './room-core'
 import { useRoomInteractions } from './use-room-interactions'
@@ -148,15 +149,15 @@ it('brings a comment back after the sign-in that it needed', async () => {
 
 it('shows the comment of a guest who comes back without having signed in to them, and to nobody else', async () => {
   signOut()
-  const { room } = openRoom()
+  const page = openPageSetup(openRoom)
+  const { room } = page.result
   room.comments.toggle()
   room.comments.draft.value = '好看'
   await room.comments.submit('好看')
   room.hide()
   room.show()
   expect([room.comments.isOpen.value, room.comments.draft.value]).toEqual([true, '好看'])
-  scopes.splice(0).forEach((scope) => scope.stop())
-  await nextTick()
+  page.close()
   signInAs('chenmo')
   const { comments } = openRoom().room
   expect([comments.isOpen.value, comments.draft.value]).toEqual([false, ''])
