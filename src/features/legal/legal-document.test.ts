@@ -72,10 +72,16 @@ describe('a document', () => {
     ['a heading of level 4', [{ type: 'heading', level: 4, text: '标题' }]],
     ['a list of nothing', [{ type: 'list', items: [] }]],
     ['a table row that lacks a cell', [{ type: 'table', columns: ['甲', '乙'], rows: [['1', '2'], ['3']] }]],
-    ['markup', [{ type: 'html', text: '<b>一句话</b>' }]],
-  ])('is not shown at all with %s', (_name, faulty) => {
+    ['a block without a kind', [{ text: '一句话' }]],
+    ['a broken table beside a new kind of block', [{ type: 'table', columns: [], rows: [] }, { type: 'picture' }]],
+  ])('counts for nothing with %s', (_name, faulty) => {
     expect(check([paragraph]).status).toBe('available')
-    expect(check([paragraph, ...faulty])).toEqual({ status: 'unavailable', reasonCode: 'document_unreadable' })
+    expect(check([paragraph, ...faulty])).toEqual({ status: 'unavailable', reasonCode: 'document_invalid' })
+  })
+
+  it('is for newer versions of the app with a block of a kind that this one does not know', () => {
+    const blocks = [paragraph, { type: 'html', text: '<b>一句话</b>' }]
+    expect(check(blocks)).toEqual({ status: 'unavailable', reasonCode: 'document_unreadable' })
   })
 
   it('is not shown under another version, nor without a text or an entry', () => {

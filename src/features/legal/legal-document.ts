@@ -41,10 +41,18 @@ const fileSchema = v.object({
   version: filledText('version'),
   blocks: filledList(v.unknown()),
 })
-const documentSchema = v.object({
-  ...fileSchema.entries,
-  blocks: filledList(v.variant('type', [headingSchema, paragraphSchema, listSchema, tableSchema])),
+const blockSchema = v.variant('type', [headingSchema, paragraphSchema, listSchema, tableSchema])
+const documentSchema = v.object({ ...fileSchema.entries, blocks: filledList(blockSchema) })
+
+const KNOWN_BLOCKS = ['heading', 'paragraph', 'list', 'table']
+const newerBlockSchema = v.object({
+  type: v.pipe(
+    nonEmpty,
+    v.check((type) => !KNOWN_BLOCKS.includes(type)),
+  ),
 })
+/** Of a newer version of the app: all that this one knows is whole, but there are other kinds of blocks, too. */
+const newerSchema = v.object({ blocks: v.array(v.union([blockSchema, newerBlockSchema])) })
 
 export type LegalRun = DeepReadonly<v.InferOutput<typeof runSchema>>
 export type LegalHeading = DeepReadonly<v.InferOutput<typeof headingSchema>>
@@ -82,6 +90,8 @@ export function checkLegalDocument(
     return { status: 'unavailable', reasonCode: 'document_invalid' }
   }
   const document = decodeOrNull(documentSchema, file)
-  if (!document) return { status: 'unavailable', reasonCode: 'document_unreadable' }
+  if (!document) {
+    return { status: 'unavailable', reasonCode: v.is(newerSchema, file) ? 'document_unreadable' : 'document_invalid' }
+  }
   return { status: 'available', document: { ...document, approval: entry.approval } }
 }
