@@ -5,7 +5,8 @@ import { Refusal, success } from '../replies'
 import { signedIn, type Routes } from '../router'
 import { settingsOf, type AccountSettings } from './account-settings'
 
-const choicesSchema = v.object({
+/** Choices that only newer versions of the app know are kept as they are. */
+const choicesSchema = v.looseObject({
   profileVisibility: v.picklist(['everyone', 'friends', 'private']),
   dmPermission: v.picklist(['everyone', 'mutual_friends', 'friends', 'off']),
   followFansVisibility: v.picklist(['all', 'following_only', 'fans_only', 'private']),

@@ -10,6 +10,8 @@ import { signedIn, type Call, type Handler, type Routes } from '../router'
 const textUpTo = (longest: number) => v.pipe(filledTrimmed, v.maxLength(longest))
 const short = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
 const isPast = (day: string): boolean => day <= new Date(Date.now() + 24 * 3_600_000).toISOString().slice(0, 10)
+/** Newer versions of the app may tell more of a school, or something else. */
+const schoolSchema = v.looseObject({ stage: v.optional(textUpTo(20)), schoolName: v.optional(textUpTo(80)) })
 const editSchema = v.object({
   displayName: textUpTo(40),
   bio: short(300),
@@ -18,7 +20,7 @@ const editSchema = v.object({
     birthday: v.nullable(v.pipe(v.string(), v.isoDate(), v.check(isPast))),
     region: short(80),
     regionCodes: v.array(textUpTo(20)),
-    education: v.pipe(v.array(v.looseObject({ stage: textUpTo(20), schoolName: textUpTo(80) })), v.maxLength(8)),
+    education: v.pipe(v.array(schoolSchema), v.maxLength(8)),
     tags: v.pipe(
       v.array(textUpTo(12)),
       v.maxLength(6),

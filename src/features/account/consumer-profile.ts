@@ -30,6 +30,8 @@ export interface ConsumerProfile {
   regionCodes: string[]
   education: ProfileEducation[]
   tags: string[]
+  /** The same as the server told it, also what this version can't read. It takes these back only as a whole. */
+  receivedDetails?: Readonly<Record<string, unknown>>
   stats: {
     followingCount: number
     followerCount: number
@@ -50,9 +52,12 @@ export type ProfileOverrides = Partial<
 
 const NO_STATS = { followingCount: 0, followerCount: 0, likeCount: 0, releaseCount: 0 }
 
+const DETAILS = ['gender', 'birthday', 'region', 'regionCodes', 'education', 'tags'] as const
+
 /** Never fails: what the service doesn't know has a default. */
 export function decodeConsumerProfile(reply: unknown, known: ProfileOverrides = {}): ConsumerProfile {
-  const profile = v.parse(profileReplySchema, isObjectRecord(reply) ? reply : {})
+  const received = isObjectRecord(reply) ? reply : {}
+  const profile = v.parse(profileReplySchema, received)
   const publicUserId = (known.publicUserId ?? profile.publicUserId ?? '').trim()
   const defaultNickname = profile.displayName || known.defaultNickname || '创作者'
   return {
@@ -74,6 +79,7 @@ export function decodeConsumerProfile(reply: unknown, known: ProfileOverrides = 
     regionCodes: profile.regionCodes,
     education: profile.education,
     tags: profile.tags,
+    receivedDetails: Object.fromEntries(DETAILS.map((name) => [name, received[name]])),
     stats: profile.stats ?? NO_STATS,
   }
 }

@@ -82,7 +82,7 @@ export function takeUpProfileChanges(profile: ConsumerProfile) {
   return { ...facts, draft: { ...values, education } satisfies ProfileDraft }
 }
 
-export function changesOfDraft(draft: ProfileDraft): ProfileChanges {
+export function changesOfDraft(draft: ProfileDraft) {
   const { gender, birthday, region, regionCodes, education, tags } = draft
   return {
     displayName: draft.displayName.trim(),
@@ -94,6 +94,25 @@ export function changesOfDraft(draft: ProfileDraft): ProfileChanges {
       regionCodes: [...regionCodes],
       education: education.map((entry) => ({ ...withoutName(entry), schoolName: entry.schoolName.trim() })),
       tags: tags.map((tag) => tag.trim()),
+    },
+  }
+}
+
+/** What nobody has changed goes back as it came, and so do schools that only newer versions can read. */
+export function changesOfProfile(draft: ProfileDraft, profile: ConsumerProfile): ProfileChanges {
+  const known: Record<string, unknown> = changesOfDraft(draftOfProfile(profile)).details
+  const { details, ...texts } = changesOfDraft(draft)
+  const { receivedDetails: received = {} } = profile
+  const isUntouched = ([name, value]: [string, unknown]): boolean =>
+    Boolean(received[name]) && JSON.stringify(value) === JSON.stringify(known[name])
+  const untouched = Object.entries(details).filter(isUntouched)
+  const schools: unknown[] = Array.isArray(received.education) ? received.education : []
+  return {
+    ...texts,
+    details: {
+      ...details,
+      education: [...details.education, ...schools.filter((school) => !v.is(educationSchema, school))],
+      ...Object.fromEntries(untouched.map(([name]) => [name, received[name]])),
     },
   }
 }

@@ -4,7 +4,6 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { uploadInSession } from '@/api/uploads/send-in-session'
 import { accountFailure, type AccountResult } from '@/features/account/account-result'
 import { decodeConsumerProfile, type ConsumerProfile } from '@/features/account/consumer-profile'
-import type { ProfileEducation } from '@/features/account/profile-decode'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { imageErrorMessage } from '@/features/images/image-purposes'
@@ -20,7 +19,7 @@ export interface ProfileChanges {
     birthday: string | null
     region: string
     regionCodes: string[]
-    education: ProfileEducation[]
+    education: unknown[]
     tags: string[]
   }
 }

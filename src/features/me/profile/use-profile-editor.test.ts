@@ -1,6 +1,6 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getConsumerSession } from '@/api/consumer-auth'
+import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
 import { openOwnPhone, type OwnPhone } from '../../../../tests/support/own-phone'
@@ -45,6 +45,26 @@ it('keeps what was written when the answer is lost, and saves it again', async (
   await phone.clearFaults()
   await editor.save()
   expect(said()).toBe('个人信息已更新')
+})
+
+it('leaves alone the schools that only newer versions can read, also when others are changed', async () => {
+  const known = { stage: 'high', schoolName: '一中' }
+  const newer = { school: { id: 7 } }
+  const details = { gender: '', birthday: null, region: '', regionCodes: [], tags: [], education: [newer, known] }
+  const path = `/api/v1/profiles/${getAccountState().getAccountId()}`
+  const { request } = getConsumerApiClient()
+  await request(path, { method: 'PUT', body: JSON.stringify({ displayName: '林晚', bio: '', details }) })
+  const readSchools = async () => Object((await request(path)).data).education
+
+  const first = await openEditor()
+  first.rename('晚晚')
+  await first.save()
+  expect(await readSchools()).toEqual([newer, known])
+
+  const second = await openEditor()
+  second.edit({ ...second.draft.value, education: [] })
+  await second.save()
+  expect(await readSchools()).toEqual([newer])
 })
 
 it('asks for the region again where the server takes back no half of one', async () => {

@@ -14,7 +14,7 @@ import { goBackOr, openPage, relaunchPage, usePage, usePageWays } from '@/platfo
 import { findDraftFault } from './draft-fault'
 import { readToday } from './fields/birthday'
 import {
-  changesOfDraft,
+  changesOfProfile,
   draftOfProfile,
   EMPTY_PROFILE_DRAFT,
   forgetProfileChanges,
@@ -149,12 +149,12 @@ export function useProfileEditor() {
   }
 
   async function save(): Promise<void> {
-    const userId = profile.value?.userId
-    if (isSaving.value || !hasChanges.value || !userId) return
+    if (isSaving.value || !hasChanges.value || !profile.value?.userId) return
+    const { userId } = profile.value
     const fault = isForCover ? null : findDraftFault(draft.value, today)
     if (fault) return void showToast({ text: fault })
     const isCurrent = captureSessionCurrency()
-    const changes = isForCover ? null : changesOfDraft(draft.value)
+    const changes = isForCover ? null : changesOfProfile(draft.value, profile.value)
     isSaving.value = true
     const saving = saveProfileDraft({ userId, pictures: picked.value, changes, isCurrent, keep: keepPicture })
     const result = await tellFailure('个人信息', saving)

@@ -55,7 +55,7 @@ export const PRIVACY_PREFERENCE_KEYS = Object.keys(PRIVACY_CHOICES) as PrivacyPr
 const choice = <Key extends PrivacyPreferenceKey>(key: Key) =>
   v.pipe(v.string(), v.trim(), v.picklist(PRIVACY_CHOICES[key].options.map(({ value }) => value)))
 
-export const privacyPreferencesSchema = v.object({
+const preferencesSchema = v.object({
   profileVisibility: choice('profileVisibility'),
   dmPermission: choice('dmPermission'),
   followFansVisibility: choice('followFansVisibility'),
@@ -65,6 +65,8 @@ export const privacyPreferencesSchema = v.object({
   revision: wholeNumber,
   updatedAt: v.nullable(instant),
 })
-export type PrivacyPreferences = Readonly<v.InferOutput<typeof privacyPreferencesSchema>>
+export type PrivacyPreferences = Readonly<v.InferOutput<typeof preferencesSchema>>
+/** The server takes them back only as a whole, so what this version doesn't know stays, too. */
+export const privacyPreferencesSchema = v.looseObject(preferencesSchema.entries)
 /** What somebody changes at once. */
 export type PrivacyPatch = Partial<Omit<PrivacyPreferences, 'revision' | 'updatedAt'>>

@@ -54,6 +54,18 @@ it('overwrites nothing that another phone has changed', async () => {
   })
 })
 
+it('leaves alone what only newer versions can choose', async () => {
+  const { data } = (await fetchPrivacyPreferences()) as { ok: true; data: PrivacyPreferences }
+  const { revision: expectedRevision, updatedAt: _updatedAt, ...choices } = data
+  await phone.call(PREFERENCES, { ...choices, commentPermission: 'friends', expectedRevision }, 'PUT')
+  const { result } = openPageSetup(usePrivacySettings)
+  await vi.waitFor(() => expect(result.preferences.value.status).toBe('ready'))
+  await result.save({ dmPermission: 'off' })
+  expect(await fetchPrivacyPreferences()).toMatchObject({
+    data: { commentPermission: 'friends', dmPermission: 'off' },
+  })
+})
+
 it.each([
   ['its answer gets lost', () => phone.call('/dev/faults', { path: PREFERENCES, method: 'PUT', does: 'drop-answer' })],
   ['the web view sends it twice', sendTwice],

@@ -28,6 +28,7 @@ const storedSchema = v.object({
   tags: v.optional(texts),
   regionCodes: v.optional(texts),
   education: v.optional(v.array(educationSchema)),
+  receivedDetails: v.optional(v.record(v.string(), v.unknown())),
   stats: v.optional(
     v.object({
       followingCount: wholeNumber,
