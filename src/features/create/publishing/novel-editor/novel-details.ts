@@ -48,6 +48,7 @@ export function createKnownDetails() {
       read = details
       sent = []
     },
+    readers: () => read?.releasePreset,
     /** Nothing that was read or sent says otherwise. */
     isForSameReaders: ({ releasePreset }: NovelDetails): boolean =>
       read !== undefined && [read, ...sent].every((own) => own.releasePreset === releasePreset),

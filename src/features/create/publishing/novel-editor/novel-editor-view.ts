@@ -26,4 +26,6 @@ export interface NovelEditorView {
   hydrating: boolean
   hydrateFailed: boolean
   releasePreset: ReleasePreset
+  /** As the story has it. */
+  receivedPreset?: ReleasePreset
 }

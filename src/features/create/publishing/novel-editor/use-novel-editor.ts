@@ -107,6 +107,7 @@ export function useNovelEditor() {
     const { kind, publishBlocked, editsLocked, message } = gate.value
     return {
       ...story.details,
+      receivedPreset: core.known.readers(),
       coverUrl: cover.url,
       coverSource: cover.source,
       coverCandidateUrl: cover.candidateUrl,

@@ -1,5 +1,6 @@
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { readUntil } from '@/lib/read-until'
+import { resolveReleasePreset } from '../../release-presets'
 import { fetchOwnedDrama } from '../drama-service'
 import {
   hasPendingDramaOperation,
@@ -18,7 +19,8 @@ const DETAILS = ['draftTitle', 'draftDescription', 'visibility', 'releasePreset'
 export function createEditorReading(core: DramaEditorCore) {
   const { state } = core
 
-  const adopt = (drama: DramaWorkDetail): void => void Object.assign(state, { drama, ...textsOf(drama) })
+  const adopt = (drama: DramaWorkDetail): void =>
+    void Object.assign(state, { drama, ...textsOf(drama), releasePreset: resolveReleasePreset(drama) })
 
   /** The drama tells what became of a change whose answer was lost. */
   function settle(drama: DramaWorkDetail): void {

@@ -229,6 +229,15 @@ it('saves a title and leaves the drama to readers whom only newer versions know'
   expect(patch).toEqual({ title, summary: drama.metadata.summary })
 })
 
+it('forgets a choice of readers that was not saved, so that the next save of a title lets nobody in', async () => {
+  Object.assign(drama, { releasePreset: 'followers' })
+  const { editor } = await open()
+  editor.type({ title, releasePreset: 'public' })
+  await pass(100)
+  closePageSetups()
+  expect((await open()).editor.view.value).toMatchObject({ title, releasePreset: 'other' })
+})
+
 it('says with each save who may see a drama that was never published, as older ones don’t tell it', async () => {
   Object.assign(drama, { releasePreset: undefined, visibility: undefined })
   const { editor, run } = await open()
