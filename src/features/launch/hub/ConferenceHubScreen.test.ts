@@ -77,6 +77,19 @@ it('offers each premiere once, and none that one has a ticket for', () => {
   expect(rows.map((row) => row.text())).toEqual(['fog'])
 })
 
+it('shows a ticket on the tab that the server lists it on, whatever state its premiere is in', async () => {
+  const { screen } = open(['rain'], { premiereState: 'scheduled' }, { ticketTab: 'screening' })
+  expect(screen.find('.ticket').exists()).toBe(false)
+  const { sections } = screen.props()
+  const tabSummary = {
+    selected: 'screening',
+    counts: { screening: 1, pending: 0, ended: 0 },
+    nextChangeAt: null,
+  } as const
+  await screen.setProps({ sections: { ...sections, tickets: { ...sections.tickets, tabSummary } } })
+  expect(screen.find('.ticket').attributes('aria-label')).toBe('rain')
+})
+
 it('says what the button does on each tab', () => {
   const label = (facts: Partial<HubTicket>, more: object = {}) =>
     open(['rain'], facts, more).screen.find('.carousel__action').text()
