@@ -125,6 +125,8 @@ async function findPremiere(draft: CeremonyDraft, counts: () => boolean): Promis
   return null
 }
 
-/** Another phone may have applied for the same drama. */
-const isOf = ({ creatorWords, curtainThanks }: CeremonySubmission, draft: CeremonyDraft): boolean =>
-  creatorWords === draft.creatorWords.trim() && curtainThanks === draft.curtainThanks.trim()
+/** Another phone may have applied for the same drama, and an earlier application may have been refused. */
+const isOf = ({ creatorWords, curtainThanks, submittedAt }: CeremonySubmission, draft: CeremonyDraft): boolean =>
+  creatorWords === draft.creatorWords.trim() &&
+  curtainThanks === draft.curtainThanks.trim() &&
+  Date.parse(submittedAt) >= Date.parse(draft.firstSentAt ?? submittedAt)

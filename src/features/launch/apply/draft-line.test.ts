@@ -53,7 +53,7 @@ it('neither begins a draft by an answer nor deletes one that may have been sent,
   const line = start()('lin', 'rain')
   expect(await line.tell({ type: 'refused' })).toBeNull()
   await line.tell({ type: 'typed', fields: { creatorWords: '欢迎' } })
-  await line.tell({ type: 'sending', price: { policyVersion: 1, maximumPoints: 0 } })
+  await line.tell({ type: 'sending', price: { policyVersion: 1, maximumPoints: 0 }, at: '2026-12-01T08:00:00.000Z' })
   expect(await line.discard()).toBeNull()
   expect(await line.tell({ type: 'spoke', recording: take })).toBeNull()
   await expect.poll(() => files.size).toBe(0)

@@ -28,6 +28,7 @@ function draftSchemaOf(accountId: string) {
     voiceMode: lenient(v.picklist(['standard', 'custom'])),
     voiceConsentAt: lenient(instant),
     price: lenient(v.object({ policyVersion: wholeNumber, maximumPoints: wholeNumber })),
+    firstSentAt: lenient(instant),
     isUnsent: lenient(v.boolean()),
     updatedAt: instant,
   })

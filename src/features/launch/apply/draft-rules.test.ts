@@ -28,6 +28,7 @@ const draft: CeremonyDraft = {
 
 const NO_SAMPLE = { uploadSessionId: null, sampleAssetId: null, submissionPhase: 'editing' }
 const price = { policyVersion: 2, maximumPoints: 30 }
+const at = '2026-12-01T08:00:00.000Z'
 
 const cases: [DraftEvent, whileEditing: object | null, whileOpen: object | null][] = [
   [{ type: 'typed', fields: { creatorWords: '欢迎来' } }, { creatorWords: '欢迎来' }, null],
@@ -41,12 +42,12 @@ const cases: [DraftEvent, whileEditing: object | null, whileOpen: object | null]
   ],
   [{ type: 'uploading', take: 'older', uploadSessionId: 'next' }, null, null],
   [
-    { type: 'sending', sample: { take: 'old', sampleAssetId: 'voice' }, price },
-    { sampleAssetId: 'voice', price, submissionPhase: 'applying' },
+    { type: 'sending', sample: { take: 'old', sampleAssetId: 'voice' }, price, at },
+    { sampleAssetId: 'voice', price, firstSentAt: at, submissionPhase: 'applying' },
     null,
   ],
-  [{ type: 'sending', sample: { take: 'older', sampleAssetId: 'voice' }, price }, null, null],
-  [{ type: 'sending', price }, { price, submissionPhase: 'applying' }, null],
+  [{ type: 'sending', sample: { take: 'older', sampleAssetId: 'voice' }, price, at }, null, null],
+  [{ type: 'sending', price, at }, { price, firstSentAt: at, submissionPhase: 'applying' }, null],
   [{ type: 'unanswered' }, null, { submissionPhase: 'unknown' }],
   [{ type: 'refused' }, null, { submissionPhase: 'editing' }],
   [{ type: 'premiere-over', newKey: 'premiere-2' }, null, { idempotencyKey: 'premiere-2', submissionPhase: 'editing' }],

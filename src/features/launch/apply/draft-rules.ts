@@ -34,6 +34,8 @@ export interface CeremonyDraft extends ApplicationFields {
   readonly submissionPhase: 'editing' | 'uploading' | 'applying' | 'unknown'
   /** Absent as long as nothing was sent under this key. */
   readonly price?: ToldPrice
+  /** When that was first done, by the server's clock. An earlier application with the same words is another one. */
+  readonly firstSentAt?: string
   /** Its author left before they saw what it costs, so it wasn't sent. */
   readonly isUnsent?: boolean
   readonly updatedAt: string
@@ -46,7 +48,7 @@ export type DraftEvent =
   | { readonly type: 'voice-deleted' }
   | { readonly type: 'uploading'; readonly take: string; readonly uploadSessionId: string }
   | { readonly type: 'left' }
-  | { readonly type: 'sending'; readonly sample?: UploadedSample; readonly price: ToldPrice }
+  | { readonly type: 'sending'; readonly sample?: UploadedSample; readonly price: ToldPrice; readonly at: string }
   | { readonly type: 'unanswered' }
   | { readonly type: 'refused' }
   | { readonly type: 'premiere-over'; readonly newKey: string }
@@ -88,11 +90,12 @@ function changesBy(draft: CeremonyDraft, event: DraftEvent): Partial<CeremonyDra
     case 'left':
       return isOpen ? null : { isUnsent: true }
     case 'sending': {
-      const { sample, price } = event
+      const { sample, price, at } = event
       if (isOpen || (sample && take !== sample.take)) return null
       return {
         ...(sample && { sampleAssetId: sample.sampleAssetId }),
         price,
+        firstSentAt: draft.price ? draft.firstSentAt : at,
         isUnsent: undefined,
         submissionPhase: 'applying',
       }
@@ -103,6 +106,7 @@ function changesBy(draft: CeremonyDraft, event: DraftEvent): Partial<CeremonyDra
     case 'refused':
       return { submissionPhase: 'editing' }
     case 'premiere-over':
-      return isOpen ? { idempotencyKey: event.newKey, price: undefined, submissionPhase: 'editing' } : null
+      if (!isOpen) return null
+      return { idempotencyKey: event.newKey, price: undefined, firstSentAt: undefined, submissionPhase: 'editing' }
   }
 }

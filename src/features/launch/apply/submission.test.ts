@@ -163,7 +163,15 @@ it('keeps the words for another evening when the first one found too few support
   expect(line.draft.value?.idempotencyKey).not.toBe('premiere-1')
 })
 
-it('finds the premiere itself when its application can be asked after no more', async () => {
+const FOUND = { kind: 'success', premiereId: 'rain-1', submittedAt: '2026-07-01T10:00:00Z' }
+it.each([
+  ['finds the premiere itself when its application can be asked after no more', '2026-07-01T10:00:00Z', FOUND],
+  [
+    'takes no earlier application with the same words for this one',
+    '2026-07-01T10:00:01Z',
+    { kind: 'unknown', message: UNKNOWN },
+  ],
+])('%s', async (_case, firstSentAt, result) => {
   const voice = { mode: 'pending', audioUrl: null }
   const submission = {
     schemaVersion: 1,
@@ -175,9 +183,8 @@ it('finds the premiere itself when its application can be asked after no more', 
     curtain: voice,
   }
   const answers = { [POST]: refusal(503, 'busy'), [`${POST}/rain-1/ceremony-submission`]: submission }
-  const { line } = await pose(answers, { submissionPhase: 'applying' })
-  const found = { kind: 'success', premiereId: 'rain-1', submittedAt: '2026-07-01T10:00:00Z' }
-  expect(await recoverPremiereApplication(line)).toEqual(found)
+  const { line } = await pose(answers, { submissionPhase: 'applying', firstSentAt })
+  expect(await recoverPremiereApplication(line)).toEqual(result)
 })
 
 it('brings a voice to the server once, and goes on with an upload that broke off', async () => {

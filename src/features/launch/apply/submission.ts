@@ -1,4 +1,5 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { serverNowMs } from '@/platform/clock'
 import { deliverApplication, isOwnerSignedIn } from './deliver-application'
 import type { DraftLine } from './draft-line'
 import { isOutcomeOpen, type ApplicationFields, type CeremonyDraft, type UploadedSample } from './draft-rules'
@@ -47,7 +48,9 @@ export async function submitPremiereApplication(input: PremiereApplicationInput)
     const price = { policyVersion, maximumPoints: billingRequired ? reservedPoints : 0 }
     const sample = pressed.voiceMode === 'standard' ? undefined : await provideSample(input, pressed)
     const isAsPressed = (): boolean => isOwnerSignedIn(line) && isSameOrder(line.draft.value, pressed)
-    const sent = await saved(line.tell({ type: 'sending', sample, price }, isAsPressed))
+    // Servers may note no more than the second.
+    const at = new Date(Math.floor(serverNowMs() / 1000) * 1000).toISOString()
+    const sent = await saved(line.tell({ type: 'sending', sample, price, at }, isAsPressed))
     if (!sent) throw new Error('申请未获服务端确认，不得展示申请成功')
   } catch (error) {
     const isUploading = (): boolean => line.draft.value?.submissionPhase === 'uploading'

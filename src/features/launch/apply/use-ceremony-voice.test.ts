@@ -164,7 +164,7 @@ it('gives nobody a file that the one before has picked', async () => {
 it('deletes a sample with its file, also while nobody knows what became of the application', async () => {
   const { voice, record, draft, line, told } = await open()
   await record(5000)
-  await line.tell({ type: 'sending', price: { policyVersion: 1, maximumPoints: 0 } })
+  await line.tell({ type: 'sending', price: { policyVersion: 1, maximumPoints: 0 }, at: '2026-12-01T08:00:00.000Z' })
   voice.record()
   voice.chooseAudio()
   voice.updateVoiceMode('standard')
