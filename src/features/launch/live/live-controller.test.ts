@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createPosedScreen } from '../../../../tests/support/posed-screen'
 import { openEvening } from '../../../../tests/support/premiere-evening'
 import { START_MS } from '../../../../tests/support/sample-evening'
+import { emitAppVisibility } from '@/platform/app-visibility'
 import { createPremiereLiveHttpAdapter } from './live-adapter'
 import { createPremiereLiveController } from './live-controller'
 import type { PremiereLiveControllerOptions } from './live-controller-types'
@@ -114,6 +115,23 @@ it('shows at once what another page has read, and keeps it until the server is h
   room.suspend()
   await room.bootstrap()
   expect([room.connected.value, room.state.value.message]).toEqual([false, '等待认证身份与服务端首映礼确认'])
+})
+
+it('ends no scene for who sets their clock right meanwhile, before the server was heard', async () => {
+  const { room, enter, evening } = await openRoom({ kind: 'stage', inSeconds: 0 })
+  await enter()
+  while (evening.truth().second === null) await pass(1)
+  await pass(3)
+  expect(room.scene.value).toBe('live-viewer')
+  room.suspend()
+  emitAppVisibility('hidden')
+  vi.setSystemTime(Date.now() + 3_600_000)
+  emitAppVisibility('visible')
+  const entering = room.bootstrap()
+  expect(room.scene.value).toBe('live-viewer')
+  await entering
+  await pass(1)
+  expect(room.scene.value).toBe('live-viewer')
 })
 
 it('keeps film and comments of who looks away for a moment, and nothing of who signs out', async () => {

@@ -23,8 +23,9 @@ export function createLiveDecisions({ state, player, canPlayMedia, runtime }: De
   const films = createFilmSource(runtime, ask)
   const follower = createPlaybackFollower({ player, films })
   const loop = createDecisionLoop(decide)
-  /** Before that the clock may have slept, and nothing is played. */
+  /** Before that the clock may have slept or been set. Nothing is played, and no scene ends. */
   let isServerHeard = false
+  let lastHeardMs: number | undefined
   let refreshedFor: string | null = null
   let filmReportedAtMs = 0
 
@@ -33,7 +34,8 @@ export function createLiveDecisions({ state, player, canPlayMedia, runtime }: De
   }
 
   function decide(): number | null {
-    const nowMs = serverNowMs()
+    if (isServerHeard) lastHeardMs = serverNowMs()
+    const nowMs = lastHeardMs ?? serverNowMs()
     const facts = factsOf(state.value, player.snapshot.value, filmReportedAtMs, canPlayMedia())
     outlook.look(facts, player.snapshot.value, nowMs)
     if (!isServerHeard) return null
