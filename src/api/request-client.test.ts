@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { pause } from '@/lib/pause'
+import { forgetServerTime, serverNowMs } from '@/platform/clock'
 import { copies, losses } from './own-changes'
 import { createRequestClient, type RequestClient, type RequestClientOptions } from './request-client'
 import type { ApiRequestOptions, SessionCoordination } from './request-types'
@@ -339,3 +340,15 @@ describe('a read after a write that has failed', () => {
     expect(sent).toHaveLength(1)
   })
 })
+
+const noon = { serverNow: '2026-12-24T12:00:00.000Z' }
+it.each([{ data: noon }, { data: [], ...noon }, { data: { serverTimeMs: Date.parse(noon.serverNow) } }])(
+  'learns from %j what time it is',
+  async (body) => {
+    forgetServerTime()
+    const { client } = openClient(() => ({ body }))
+    await client.request('/premieres')
+    expect(Math.abs(serverNowMs() - Date.parse(noon.serverNow))).toBeLessThan(1000)
+    forgetServerTime()
+  },
+)

@@ -51,13 +51,18 @@ export async function sendRequest(
     const isPicture = responseMode === 'image' && isOk && contentTypeOf(reply) === 'image/jpeg'
     const body = isPicture ? reply.bytes : parseJson(new TextDecoder().decode(reply.bytes))
     // Not every browser may read the header that tells the time, and it tells only the second.
-    const { serverNow = '', serverTimeMs } = Object(envelopeData(body)) as { serverNow?: string; serverTimeMs?: number }
-    noteServerTime(serverTimeMs ?? Date.parse(serverNow), sentAtMs)
+    noteServerTime(toldTimeOf(envelopeData(body)) || toldTimeOf(body), sentAtMs)
     return { status: reply.status, isOk, headers: reply.headers, body }
   } catch (error) {
     if (error instanceof ApiClientError) throw error
     throw new ApiClientError('network_error', texts.failed, { requestId, cause: error })
   }
+}
+
+/** NaN where the server doesn't tell its time. Premieres tell it outside the envelope's `data`, too. */
+function toldTimeOf(record: unknown): number {
+  const { serverNow, serverTimeMs } = isObjectRecord(record) ? record : {}
+  return typeof serverTimeMs === 'number' ? serverTimeMs : Date.parse(String(serverNow))
 }
 
 /** The `data` of the server's envelope. */

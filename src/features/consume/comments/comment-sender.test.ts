@@ -43,7 +43,7 @@ async function sendAndWait() {
 let replies: Record<string, CommentReply>
 let asked: () => string[]
 beforeEach(() => {
-  id = `c${(count += 1)}`
+  id = `sent-${(count += 1)}`
   signIn()
   replies = {}
   const { calls } = openCommentServer(({ method }) => replies[method] ?? 'lost')

@@ -44,3 +44,10 @@ it.each<[string, number, object, object]>([
   serve(status, body)
   expect(await fetchPlaybackDescriptor('rain', episodeId)).toEqual({ ok: false, ...failure })
 })
+
+it('takes an address that comes in its last minute for a new one: on a phone ten minutes ahead each would be fetched at once', async () => {
+  serve(200, { data: sampleEpisode({ name: 'e/1', lifetimeMs: 30_000 }) })
+  const result = await fetchPlaybackDescriptor('rain', 'e/1')
+  const endsAtMs = result.ok ? Date.parse(result.data.expiresAt) : 0
+  expect(endsAtMs - Date.now()).toBeGreaterThan(4 * 60_000)
+})

@@ -129,10 +129,13 @@ export function decodeHomePreviewDescriptor(value: unknown): PlaybackDescriptor 
   return decodePlaybackDescriptor(value, 'home_preview', ['mp4', 'hls'])
 }
 
+/** So long before its end a film's address is fetched anew. */
+export const RENEWAL_LEAD_MS = 60_000
+
 /** Not for what the phone has stored. */
 export const justArrived = (descriptor: PlaybackDescriptor): PlaybackDescriptor => ({
   ...descriptor,
-  expiresAt: endOnArrival(descriptor.expiresAt),
+  expiresAt: endOnArrival(descriptor.expiresAt, RENEWAL_LEAD_MS),
 })
 
 /** A grant that can't be used only costs what it would have allowed. */

@@ -1,10 +1,9 @@
 import { serverNowMs } from '@/platform/clock'
-import type { PlaybackDescriptor } from '../../content/playback-descriptor'
+import { RENEWAL_LEAD_MS, type PlaybackDescriptor } from '../../content/playback-descriptor'
 import { toDescriptorState } from '../playback-eligibility'
 import { chooseSource } from './episode-playback-rules'
 import type { EpisodePlaybackCore } from './episode-playback-types'
 
-const LEAD_MS = 60_000
 const LAST_MOMENT_MS = 1000
 const SHORTEST_DELAY_MS = 1000
 const RETRY_DELAY_MS = 15_000
@@ -30,7 +29,7 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
     cancel()
     const leftMs = Date.parse(state.descriptor?.expiresAt ?? '') - serverNowMs()
     if (state.isDisposed || !options.refreshDescriptor || Number.isNaN(leftMs)) return
-    const usualMs = hasFailed ? RETRY_DELAY_MS : Math.max(SHORTEST_DELAY_MS, leftMs - LEAD_MS)
+    const usualMs = hasFailed ? RETRY_DELAY_MS : Math.max(SHORTEST_DELAY_MS, leftMs - RENEWAL_LEAD_MS)
     const latestMs = Math.max(SHORTEST_DELAY_MS, leftMs - LAST_MOMENT_MS)
     timer = setTimeout(() => void renew('timer'), Math.min(usualMs, latestMs, LONGEST_DELAY_MS))
   }

@@ -1,6 +1,6 @@
 import { serverNowMs } from '@/platform/clock'
 import type { FeedContentItem } from '../../content/feed-item'
-import type { PlaybackDescriptor } from '../../content/playback-descriptor'
+import { RENEWAL_LEAD_MS, type PlaybackDescriptor } from '../../content/playback-descriptor'
 import { isSameContentItem } from '../../content/feed-item-identity'
 import { isDescriptorExpired, toDescriptorState } from '../playback-eligibility'
 import { pickPlaybackSource } from '../playback-source'
@@ -8,7 +8,6 @@ import type { TimerHandle } from '../playback-timers'
 import { activeContentItem } from './home-playback-rules'
 import type { HomePlaybackCore } from './home-playback-types'
 
-const RENEWAL_LEAD_MS = 60_000
 const SHORTEST_DELAY_MS = 1000
 const RETRY_DELAY_MS = 15_000
 
