@@ -18,6 +18,8 @@ export interface LayerOptions {
   first?(panel: HTMLElement): HTMLElement | null
   /** For what is drawn before it is shown. */
   isShown?(): boolean
+  /** Nothing of the page is seen below it. */
+  readonly hidesPage?: boolean
 }
 
 interface OpenLayer extends LayerOptions {
@@ -59,6 +61,12 @@ export const isLayerOpen = (): boolean => openLayers.some(isOnShownPage)
 /** Whether something lies over this page, or over all of them. */
 export const isPageCovered = (page: PageRecord): boolean =>
   openLayers.some((layer) => !layer.page || layer.page === page)
+
+/** For a setup whose page plays something: tells when a layer hides all of the page, and when it is seen again. */
+export function onPageHidden(tell: (isHidden: boolean) => void): void {
+  const page = tryUsePage()
+  watch(() => openLayers.some((layer) => layer.hidesPage && layer.page === page), tell)
+}
 
 /** Whether a newer layer lies over the one with this z-index. */
 export function hasLayerAbove(zIndex: number): boolean {

@@ -1,6 +1,7 @@
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
 import { minorModeViewingBlock } from '@/features/minor-mode/minor-mode-state'
 import { startMinorModeHeartbeat } from '@/features/minor-mode/viewing-heartbeat'
+import { onPageHidden } from '@/platform/layers'
 import { getPageCache, type PageCache } from '@/platform/page-cache'
 import { openPage } from '@/platform/page-host'
 import { nativePlatformName } from '@/platform/system-info'
@@ -90,6 +91,8 @@ export function useHomeFeedPage(setup: HomeFeedPageSetup = {}) {
     circular: isCircular,
     onPreviewEnded: (snapshot) => fullPlayer.onPreviewEnded(snapshot),
   })
+
+  onPageHidden(playback.setCovered)
 
   function isCircular(): boolean {
     const works = view.items.value.filter(({ itemType }) => itemType === 'content')

@@ -238,6 +238,8 @@ export function useHomePlayback(options: HomePlaybackFacadeOptions) {
       return controller.beginSeekGesture()
     },
     seekActiveTo: controller.seekActiveTo,
+    setCovered: controller.setCovered,
+    goOnAfterEnd: controller.goOnAfterEnd,
     endSeekGesture(targetSeconds?: number): void {
       log.writeSeek(controller.getSnapshot().player, targetSeconds)
       controller.endSeekGesture(targetSeconds)

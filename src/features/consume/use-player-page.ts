@@ -4,6 +4,7 @@ import { navigateToLogin } from '@/features/account/session-guard'
 import { minorModeViewingBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { afterMinorModeRefresh } from '@/features/minor-mode/minor-mode-status'
 import { withQuery } from '@/lib/query'
+import { onPageHidden } from '@/platform/layers'
 import { showToast } from '@/platform/messages'
 import { onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
 import { usePagePopGestureLock } from '@/platform/page-pop-gesture'
@@ -99,6 +100,7 @@ export function usePlayerPage() {
   useFollowedPlayback(core, { viewing, analytics, progress, neighbours, switching })
   useNetworkReturn(core)
   useEpisodeInAddress(view)
+  onPageHidden(playback.setCovered)
   let stopPhone: (() => void) | undefined
   let wantsLandscape = false
 

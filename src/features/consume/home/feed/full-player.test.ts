@@ -80,6 +80,28 @@ it.each<PreviewEndMode>(['blocked', 'replay'])('opens nothing by itself while th
   expect([app.opened, restartOf(home)]).toEqual([[], mode === 'replay' ? 0 : undefined])
 })
 
+it('shows the last seconds again that have ended behind a sheet, and then the next episode', async () => {
+  const home = await openFeed({ nextEpisodeId: 'e2' })
+  endMode = 'blocked'
+  await end(home)
+  endMode = 'advance'
+  home.feed.playback.goOnAfterEnd()
+  await pass(100)
+  expect([app.opened, restartOf(home)]).toEqual([[], 55])
+  await end(home)
+  expect(app.opened).toEqual([playerUrl('e2&source=home-feed')])
+})
+
+it('plays again after a look at the page that a sheet has led to', async () => {
+  const home = await openFeed({ nextEpisodeId: 'e2' })
+  endMode = 'blocked'
+  await end(home)
+  home.hide()
+  home.show()
+  await pass(100)
+  expect(home.feed.playback.snapshot.value.playbackRequested).toBe(true)
+})
+
 it('opens one player for two quick taps, and another one once the viewer is back', async () => {
   const home = await openFeed()
   const { publicContentCard: card } = sampleEntry('a')

@@ -46,6 +46,8 @@ export interface EpisodePlaybackState {
   playbackRequested: boolean
   isPageVisible: boolean
   isAppVisible: boolean
+  /** Something lies over the whole page, such as a list of friends. */
+  isCovered: boolean
   seekGestureActive: boolean
   resumeAfterSeek: boolean
   replaysFromStart: boolean

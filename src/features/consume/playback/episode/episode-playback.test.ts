@@ -73,6 +73,18 @@ it.each<[string, (playback: EpisodePlayback) => unknown, string, boolean]>([
   expect(playback.snapshot.value).toMatchObject({ message, canRetry, showLoading: false })
 })
 
+it('stands still behind a list that hides it, and goes on where it was, unless its viewer has paused it', async () => {
+  const playback = await watch(12)
+  const orders = [true, false].map((isCovered) => {
+    playback.setCovered(isCovered)
+    return lastOrder(playback)
+  })
+  playback.pausePlayback()
+  playback.setCovered(true)
+  playback.setCovered(false)
+  expect([...orders, lastOrder(playback)]).toEqual(['pause', 'play', 'pause'].map((order) => `rain-540p-1: ${order}`))
+})
+
 it('plays no full episodes in a browser, and offers no second try there', () => {
   const playback = openEpisodePlayer({ host: 'browser' })
   expect(playback.bindDescriptor(sampleEpisode())).toBe(false)

@@ -69,6 +69,7 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
     playbackRequested: true,
     isPageVisible: true,
     isAppVisible: isAppVisible(),
+    isCovered: false,
     seekGestureActive: false,
     resumeAfterSeek: false,
     replaysFromStart: false,
@@ -83,7 +84,7 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
     idleEpisodePlaybackSnapshot(state.eligibility, state.descriptorState, state.player),
   )
   const loading = createLoadingDelay(publish)
-  const isVisible = (): boolean => !state.isDisposed && state.isPageVisible && state.isAppVisible
+  const isVisible = (): boolean => !state.isDisposed && state.isPageVisible && state.isAppVisible && !state.isCovered
 
   const core: EpisodePlaybackCore = {
     state,
@@ -276,6 +277,7 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
     togglePlayback: request.togglePlayback,
     pausePlayback: request.pausePlayback,
     setPageVisible: request.setPageVisible,
+    setCovered: request.setCovered,
     isVisible,
     setNetwork,
     setConnection,

@@ -46,6 +46,11 @@ export function createPlaybackRequest(core: EpisodePlaybackCore, { adapter, seek
     synchronize()
   }
 
+  function setCovered(isCovered: boolean): void {
+    state.isCovered = isCovered
+    synchronize()
+  }
+
   function takeAppVisibility(visibility: 'visible' | 'hidden'): void {
     state.isAppVisible = visibility === 'visible'
     if (!state.isAppVisible) cancelCarriedOver()
@@ -75,5 +80,5 @@ export function createPlaybackRequest(core: EpisodePlaybackCore, { adapter, seek
     core.publish()
   }
 
-  return { synchronize, togglePlayback, pausePlayback, setPageVisible, takeAppVisibility }
+  return { synchronize, togglePlayback, pausePlayback, setPageVisible, setCovered, takeAppVisibility }
 }

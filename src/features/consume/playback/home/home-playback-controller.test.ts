@@ -109,6 +109,28 @@ it.each<[string, (feed: HomePlaybackController) => void, string]>([
   expect(video.shown()).toBe(shown)
 })
 
+it('stands still behind a list that hides it, also when it only starts there, and goes on where it was', async () => {
+  const { feed, video } = openHomeFeed([sampleEntry('rain'), sampleEntry('night')])
+  feed.activate(0)
+  await pass(5000)
+  feed.setCovered(true)
+  await pass(3000)
+  expect(video.shown()).toBe('rain-1 at 5, still')
+  feed.setCovered(false)
+  await pass(2000)
+  expect(video.shown()).toBe('rain-1 at 7, playing')
+  feed.setCovered(true)
+  feed.activate(1)
+  await pass(3000)
+  expect(video.shown()).toMatch(/^night-1 at [01], still$/)
+  feed.setCovered(false)
+  feed.togglePlayback()
+  feed.setCovered(true)
+  feed.setCovered(false)
+  await pass(3000)
+  expect(video.shown()).toMatch(/^night-1 at [01], still$/)
+})
+
 it('goes on with one tap when a call has paused it', async () => {
   const { feed, video } = openHomeFeed([sampleEntry('rain')])
   feed.activate(0)

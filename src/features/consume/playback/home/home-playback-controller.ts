@@ -23,6 +23,7 @@ import { createPlaybackPlace } from './playback-place'
 import { createPlaybackRecovery } from './playback-recovery'
 import { createPlaybackStatus } from './playback-status'
 import { createPlaybackVisibility } from './playback-visibility'
+import { createPreviewBehind } from './preview-behind'
 import { createResourceWindow, type PreloadPoster } from './resource-window'
 import { createSeekGesture } from './seek-gesture'
 import { createWatchRenewal } from './watch-renewal'
@@ -94,6 +95,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
   })
   const activation = createActivation(core, stateOf('activation'), { resourceWindow, loading })
   const gesture = createSeekGesture(core, stateOf('gesture'))
+  const behind = createPreviewBehind(core)
   const visibility = createPlaybackVisibility(core, stateOf('visibility'), { resourceWindow, activate })
   const stopListening = [resourceWindow.subscribe(publish), player.subscribe(takePlayerSnapshot)]
 
@@ -128,6 +130,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
   function takePlayerSnapshot(snapshot: PlayerSnapshot): void {
     const hasJustEnded = snapshot.state === 'ended' && state.player.state !== 'ended'
     state.player = snapshot
+    behind.takeSnapshot(snapshot)
     if (snapshot.firstFrameObserved && state.pendingSeekSeconds === null) place.leaveToPlayer()
     if (place.applyPendingSeek(snapshot)) return
     if (snapshot.state === 'failed') takeFailure(snapshot)
@@ -148,9 +151,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     const decision = options.onPreviewEnded?.(getSnapshot()) ?? 'replay'
     if (!isStillThere()) return
     if (decision === 'replay') player.seek(0, true)
-    if (decision !== 'stay') return
-    activation.setRequested(false)
-    publish()
+    if (decision === 'stay') behind.holdEnd()
   }
 
   /** Only what belongs to changed or missing entries is forgotten. The player isn't touched. */
@@ -222,7 +223,12 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     beginSeekGesture: gesture.begin,
     seekActiveTo: gesture.move,
     endSeekGesture: gesture.end,
-    hide: visibility.hide,
+    goOnAfterEnd: behind.goOnAfterEnd,
+    setCovered: behind.setHidden,
+    hide(keepsPosition?: boolean): void {
+      behind.releaseEnd()
+      visibility.hide(keepsPosition)
+    },
     show: visibility.show,
     dispose,
   }
