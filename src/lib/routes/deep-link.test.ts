@@ -122,12 +122,24 @@ it.each([
   expect(sanitizeCreateEntryLink(route + query)).toBe(expected && route + expected)
 })
 
+/** By a chat. */
+const ADDED = 'from=singlemessage&isappinstalled=0'
+const LOBBY = '/pages/launch/conference-lobby?premiereId=p&ticketId=t'
+
 it.each([
   ['/', '', '#/pages/consume/home?x=1', '/pages/consume/home?x=1'],
   ['', '?from=ad', '#/', null],
   ['/', '', '#top', null],
   ['/pages/me/settings', 'a=1', '', '/pages/me/settings?a=1'],
   ['/pages/me/settings', '?', '#/pages/consume/home', '/pages/me/settings'],
+  ['/pages/h5/app-download', `?from=tasks&${ADDED}&utm_id=1`, '', '/pages/h5/app-download?from=tasks'],
+  [
+    '/pages/launch/support-h5',
+    `?premiereId=p&sig=a%2Bb&${ADDED}`,
+    '',
+    '/pages/launch/support-h5?premiereId=p&sig=a%2Bb',
+  ],
+  ['/', `?${ADDED}`, `#${LOBBY}&${ADDED}`, LOBBY],
 ])('the address %s%s%s names %s', (pathname, search, hash, route) => {
   expect(routeFromLocation({ pathname, search, hash })).toBe(route)
 })

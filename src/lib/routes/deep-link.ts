@@ -49,7 +49,7 @@ export function parseDeepLink(link: unknown, { source, now }: DeepLinkOptions): 
   if (rejection) return rejection
   // In a link of the app's own scheme the page's path begins where other links have their host.
   const path = isHttps ? url.path || '/' : `/${url.host}${url.path}`
-  const screen = Object.values(DEEP_LINK_CONTRACT.screens).find(({ routePath }) => routePath === trimRouteSlashes(path))
+  const screen = screenAt(path)
   if (!screen) return deepLinkRejection('unknown_path', `unknown path ${path}`)
 
   const params = parseQuery(url.query)
@@ -59,6 +59,9 @@ export function parseDeepLink(link: unknown, { source, now }: DeepLinkOptions): 
   }
   return checkParams(screen, params, url.query) ?? { ok: true, intent: createIntent(screen, params, { source, now }) }
 }
+
+const screenAt = (path: string): ContractScreen | undefined =>
+  Object.values(DEEP_LINK_CONTRACT.screens).find(({ routePath }) => routePath === trimRouteSlashes(path))
 
 /** Reads a page's address within the app as a link to it from outside would be read. */
 export function parseRouteAsLink(route: string, now: number): DeepLinkResult {
@@ -143,8 +146,25 @@ export function routeFromLocation({ pathname, search, hash }: WebLocation): stri
   const path = pathname.trim()
   if (path && path !== '/') {
     const query = search.trim().replace(/^\?/, '')
-    return (path.startsWith('/') ? path : `/${path}`) + (query && `?${query}`)
+    return withoutAdditions(`${path.startsWith('/') ? path : `/${path}`}?${query}`, screenAt(path))
   }
   const route = hash.trim()
-  return route.startsWith('#/') && route !== '#/' ? route.slice(1) : null
+  return route.startsWith('#/') && route !== '#/' ? withoutAdditions(route.slice(1)) : null
+}
+
+/** WeChat tells in "from" where a link was opened, also on pages that know another "from". */
+const WECHAT_PLACES = ['singlemessage', 'groupmessage', 'timeline']
+
+/**
+ * Chats add parameters of their own to the links that they open, and many pages take none that they don't know. A shared link holds
+ * only those of its screen. What the app itself has written behind the "#" may hold others.
+ */
+function withoutAdditions(route: string, shared?: ContractScreen): string {
+  const [path = '', query = ''] = route.split(/\?(.*)/s)
+  const isOwn = ([name, value]: [string, string]): boolean =>
+    name !== 'isappinstalled' &&
+    !(name === 'from' && WECHAT_PLACES.includes(value)) &&
+    (shared?.allowedParams.includes(name) ?? true)
+  const pieces = query.split('&').filter((piece) => Object.entries(parseQuery(piece)).every(isOwn))
+  return path + (pieces.join('') && `?${pieces.join('&')}`)
 }
