@@ -29,22 +29,24 @@ async function apply({ page, service }: OpenedApp): Promise<URL> {
   return new URL(await page.evaluate(() => navigator.clipboard.readText()))
 }
 
-async function prove({ page, service }: OpenedApp, phone: string, purpose: string): Promise<void> {
+async function prove({ page, service }: OpenedApp, phone: string, purpose: string, isOldPhone = false): Promise<void> {
   await page.getByRole('textbox', { name: '手机号' }).fill(phone)
   await tap(page, '发送验证码')
   const field = page.getByRole('textbox', { name: '验证码' })
   await field.waitFor()
+  // It drops the page while the friend reads the message in another app.
+  if (isOldPhone) await page.reload()
   await field.fill(await service.readSmsCode(phone))
   await tap(page, purpose)
 }
 
-/** A friend opens the link in a browser, and comes out of it with a ticket. */
+/** A friend opens the link in a browser, as chats hand it over, and comes out of it with a ticket. */
 async function support(author: OpenedApp, link: URL, phone: string): Promise<string | null> {
   const friend = await openApp({ build: 'web', meets: author, origin: originOf('web') })
   const { page, origin } = friend
-  await page.goto(origin + link.pathname + link.search)
+  await page.goto(`${origin}${link.pathname}${link.search}&from=singlemessage&isappinstalled=0`)
   await tap(page, '验证手机号后助力')
-  await prove(friend, phone, '验证并助力')
+  await prove(friend, phone, '验证并助力', true)
   await tap(page, '查看入场票券')
   expect(await page.getByRole('textbox', { name: '手机号' }).inputValue()).toBe(phone)
   await prove(friend, phone, '验证并读取票券')

@@ -54,6 +54,19 @@ it.each(ROAD.flatMap((call) => [[call, 'dropsCallOf'] as const, [call, 'dropsAns
   },
 )
 
+it('takes the code that came before the page was loaded anew', async () => {
+  const { gate, press, world, evening } = await openGate()
+  await press()
+  const { ticketId = '' } = ticketOf(evening, { userId: participantIdOf(world, PHONE.replaceAll(' ', '')) }) ?? {}
+  const reload = () => effectScope().run(() => useTicketGate({ premiereId: evening.premiereId, ticketId }))
+  const reloaded = reload()
+  expect([gate.otp.value.phase, reloaded?.otp.value.phase]).toEqual(['awaitingCode', 'awaitingCode'])
+  const answer = reloaded?.verify([...world.challenges.values()].at(-1)?.code ?? '')
+  await vi.advanceTimersByTimeAsync(500)
+  await answer
+  expect([reloaded?.ticket.value?.ticketId, reload()?.otp.value.phase]).toEqual([ticketId, 'idle'])
+})
+
 it.each([
   ['comes too early', undefined, '还没有到检票时间'],
   ['comes to what was called off', { threshold: 9, deadlineAtMs: 0, isCalledOff: true as const }, '检票已经结束'],

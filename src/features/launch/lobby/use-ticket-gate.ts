@@ -19,6 +19,7 @@ import {
 } from '../tickets/participant-client'
 import { createParticipantIdCache } from '../tickets/participant-ids'
 import type { ParticipantTicket } from '../tickets/participant-records'
+import { noteSentCode, readSentCode } from '../tickets/sent-code'
 import { typedPhoneE164 } from '../tickets/typed-phone'
 
 /** Lets a friend without an account use their ticket: a code by SMS shows whose it is. */
@@ -31,7 +32,10 @@ export function useTicketGate({ premiereId, ticketId }: TicketLocator) {
   const message = shallowRef<string | null>(null)
   const isBusy = shallowRef(false)
   const isProving = shallowRef(true)
-  let phoneE164 = ''
+  // After the page was loaded anew.
+  const sent = readSentCode(premiereId, 'ticket')
+  let phoneE164 = sent?.phoneE164 ?? ''
+  if (sent) machine.acceptChallenge(sent.challenge)
 
   /** Null when its answer doesn't count any more. */
   async function ask<T>(question: (signal: AbortSignal) => Promise<ParticipantResult<T>>) {
@@ -58,8 +62,10 @@ export function useTicketGate({ premiereId, ticketId }: TicketLocator) {
     machine.beginRequest('ticket')
     phoneE164 = typedPhoneE164(phone)
     const result = await ask((signal) => requestTicketProof({ premiereId, phoneE164, signal }))
-    if (result?.ok) machine.acceptChallenge(result.data)
-    else if (result) applyParticipantFailure(machine, result)
+    if (!result) return
+    if (!result.ok) return applyParticipantFailure(machine, result)
+    noteSentCode(result.data, phoneE164)
+    machine.acceptChallenge(result.data)
   }
 
   async function verify(code: string): Promise<void> {

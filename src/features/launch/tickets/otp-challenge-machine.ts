@@ -2,6 +2,7 @@ import { isOutcomeUnknown } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
 import type { ParticipantFailure } from './participant-client'
 import type { OtpChallenge, ParticipantProof, ProofScope } from './participant-records'
+import { forgetSentCode } from './sent-code'
 
 export type OtpPhase = 'idle' | 'requesting' | 'awaitingCode' | 'verifying' | 'ready' | 'cooldown' | 'expired' | 'error'
 
@@ -34,8 +35,13 @@ export function createOtpChallengeMachine(premiereId: string, onChange: (state: 
     onChange(state)
   }
 
-  function expire(message = 'participant_proof_expired'): void {
+  function drop(): void {
+    if (challenge) forgetSentCode()
     challenge = proof = null
+  }
+
+  function expire(message = 'participant_proof_expired'): void {
+    drop()
     enter('expired', { message })
   }
 
@@ -43,7 +49,7 @@ export function createOtpChallengeMachine(premiereId: string, onChange: (state: 
     state: () => state,
     challengeId: () => challenge?.challengeId ?? null,
     beginRequest(scope: ProofScope): void {
-      challenge = proof = null
+      drop()
       enter('requesting', { scope })
     },
     acceptChallenge(given: OtpChallenge): void {
@@ -64,6 +70,7 @@ export function createOtpChallengeMachine(premiereId: string, onChange: (state: 
     acceptProof(given: ParticipantProof): void {
       const isOurs = given.premiereId === premiereId && given.scope === challenge?.scope
       if (!isOurs) return expire('proof_target_mismatch')
+      forgetSentCode()
       proof = given
       enter('ready', { expiresAt: given.expiresAt })
     },
@@ -76,7 +83,7 @@ export function createOtpChallengeMachine(premiereId: string, onChange: (state: 
       return null
     },
     clear(): void {
-      challenge = proof = null
+      drop()
       enter('idle')
     },
   }

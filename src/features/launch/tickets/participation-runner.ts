@@ -11,6 +11,7 @@ import {
 import type { ParticipantIdCache } from './participant-ids'
 import type { OtpChallenge, ParticipantProof, ParticipationReceipt } from './participant-records'
 import type { ParticipationReceipts } from './participation-receipts'
+import { noteSentCode, type SentCode } from './sent-code'
 
 interface ParticipationRunnerOptions {
   machine: OtpChallengeMachine
@@ -57,6 +58,7 @@ export function createParticipationRunner(options: ParticipationRunnerOptions) {
     )
     if (!result) return STALE
     if (!result.ok) return fail(result)
+    noteSentCode(result.data, phoneE164)
     machine.acceptChallenge(result.data)
     return result
   }
@@ -124,6 +126,11 @@ export function createParticipationRunner(options: ParticipationRunnerOptions) {
   return {
     state: machine.state,
     request,
+    /** After the page was loaded anew. */
+    resume({ challenge, phoneE164 }: SentCode, invitation: Omit<Invitation, 'phoneE164'>): void {
+      context = { ...invitation, phoneE164 }
+      machine.acceptChallenge(challenge)
+    },
     verify,
     retry: async (): Promise<ParticipantResult<ParticipationReceipt>> => (isBusy ? BUSY : participate()),
     /** Also while something runs. */

@@ -54,7 +54,8 @@ async function openInvited(threshold: number, chance?: ReturnType<typeof createC
     return { ...flow, steps, close: () => scope.stop() }
   }
   const newestCode = () => [...world.challenges.values()].at(-1)?.code ?? ''
-  return { ...hall, opened, page: page.result, leave: page.close, openSheet, newestCode }
+  const { result, close: leave } = page
+  return { ...hall, opened, page: result, leave, openSheet, newestCode, query: page.record.options }
 }
 
 it.each(seedsOr([2, 7, 18, 28, 31]))(
@@ -104,6 +105,22 @@ async function openAtCode() {
   await asked
   return { ...invited, sheet }
 }
+
+it('asks a friend for the code they have whose browser has loaded the page anew, and nobody who has closed the sheet', async () => {
+  const { opened, query, openSheet, newestCode, evening } = await openAtCode()
+  const reload = () => openPageSetup(() => useInvitation(SUCCESS), query).result
+  const { isAnswering, invitation } = reload()
+  if (!invitation.value) throw new Error('no invitation')
+  const sheet = openSheet(invitation.value)
+  expect([isAnswering.value, sheet.phase.value]).toEqual([true, 'awaitingCode'])
+  const answer = sheet.verify(newestCode())
+  await vi.advanceTimersByTimeAsync(500)
+  await answer
+  expect([opened.length, supporterCountOf(evening), reload().isAnswering.value]).toEqual([1, 1, false])
+  const other = await openAtCode()
+  other.sheet.close()
+  expect(openPageSetup(() => useInvitation(SUCCESS), other.query).result.isAnswering.value).toBe(false)
+})
 
 it('opens nothing for a friend who has closed the sheet', async () => {
   const { opened, sheet, newestCode } = await openAtCode()

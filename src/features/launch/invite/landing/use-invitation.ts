@@ -9,6 +9,7 @@ import { backOrOpenLaunchTarget, launchPageOf } from '../../launch-targets'
 import { fetchPremierePublicDetail } from '../../premiere-entry-api'
 import type { PremierePublicDetail } from '../../tickets/entry-records'
 import { participantCapabilities } from '../../tickets/participant-ids'
+import { readSentCode } from '../../tickets/sent-code'
 import { parseSignedInviteQuery } from '../../tickets/signed-invite'
 
 /** An invitation that was opened. Its token stays in `participantCapabilities`. */
@@ -33,7 +34,8 @@ export function useInvitation(successPath: string) {
   const invitation = shallowRef<OpenedInvitation | null>(signed && participantCapabilities.accept(signed))
   const detail = shallowRef<PremierePublicDetail | null>(null)
   const isLoading = shallowRef(invitation.value !== null)
-  const isAnswering = shallowRef(false)
+  // A friend who has read the message in another app comes back at the code.
+  const isAnswering = shallowRef(signed !== null && readSentCode(signed.premiereId, 'participate') !== null)
   const isConfirmed = shallowRef(false)
   /** Of a friend whose participation was confirmed, but the page that tells about it didn't open. */
   const untoldTicket = shallowRef('')

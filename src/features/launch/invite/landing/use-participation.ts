@@ -5,6 +5,7 @@ import { participate, requestParticipantOtp, verifyParticipantOtp } from '../../
 import { createParticipantIdCache, participantCapabilities } from '../../tickets/participant-ids'
 import { participationReceipts } from '../../tickets/participation-receipts'
 import { createParticipationRunner } from '../../tickets/participation-runner'
+import { readSentCode } from '../../tickets/sent-code'
 import { typedPhoneE164 } from '../../tickets/typed-phone'
 import type { OpenedInvitation } from './use-invitation'
 
@@ -39,6 +40,16 @@ export function useParticipation({ handle, premiereId }: OpenedInvitation, tell:
   })
   let isOver = false
 
+  /** Null when the invitation's token is gone. */
+  function readInvitation() {
+    const signatureToken = participantCapabilities.signature(handle, premiereId)
+    return signatureToken === null ? null : { premiereId, signatureToken, reminderChannel: 'push' }
+  }
+
+  const sent = readSentCode(premiereId, 'participate')
+  const invitation = sent && readInvitation()
+  if (invitation) runner.resume(sent, invitation)
+
   // What was confirmed waits for the page that tells about it.
   onScopeDispose(() => {
     const goesOn = isTakingPart.value && !tell.isHere()
@@ -48,14 +59,15 @@ export function useParticipation({ handle, premiereId }: OpenedInvitation, tell:
 
   return {
     otp,
+    /** The number that has a code already. */
+    phone: sent?.phoneE164,
     /** With the code proven, the seat is still being taken. */
     phase: computed(() => (isTakingPart.value && otp.value.phase === 'ready' ? 'verifying' : otp.value.phase)),
 
     async request(phone: string): Promise<void> {
-      const signatureToken = participantCapabilities.signature(handle, premiereId)
-      if (signatureToken === null) return tell.step('invalid')
-      const phoneE164 = typedPhoneE164(phone)
-      await runner.request({ premiereId, signatureToken, phoneE164, reminderChannel: 'push' })
+      const invitation = readInvitation()
+      if (!invitation) return tell.step('invalid')
+      await runner.request({ ...invitation, phoneE164: typedPhoneE164(phone) })
     },
 
     async verify(code: string): Promise<void> {
