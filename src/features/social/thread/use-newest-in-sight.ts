@@ -17,6 +17,8 @@ export function useNewestInSight(
   const isFollowing = shallowRef(true)
   let sizesBefore = ''
   const sizesOf = ({ scrollHeight, clientHeight }: HTMLElement): string => `${scrollHeight} ${clientHeight}`
+  const isAtNewest = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement): boolean =>
+    scrollHeight - scrollTop - clientHeight <= CLOSE_PX
 
   function follow(): void {
     const element = stream.value
@@ -24,6 +26,8 @@ export function useNewestInSight(
     if (!element?.clientHeight) return
     sizesBefore = sizesOf(element)
     if (isFollowing.value) element.scrollTop = element.scrollHeight
+    // Once the keyboard has closed a short talk fits, and nobody can scroll any more.
+    else isFollowing.value = isAtNewest(element)
   }
 
   const sizes = typeof ResizeObserver === 'function' ? new ResizeObserver(follow) : undefined
@@ -51,9 +55,8 @@ export function useNewestInSight(
       const element = stream.value
       // Where something has changed its size, nobody has scrolled.
       if (!element?.clientHeight || sizesOf(element) !== sizesBefore) return
-      const { scrollHeight, scrollTop, clientHeight } = element
-      isFollowing.value = scrollHeight - scrollTop - clientHeight <= CLOSE_PX
-      if (!isFollowing.value && scrollTop < TOP_ZONE_SCREENS * clientHeight) onNearTop()
+      isFollowing.value = isAtNewest(element)
+      if (!isFollowing.value && element.scrollTop < TOP_ZONE_SCREENS * element.clientHeight) onNearTop()
     },
     goToNewest(): void {
       isFollowing.value = true
