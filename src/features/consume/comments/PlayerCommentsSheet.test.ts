@@ -85,6 +85,18 @@ it('answers a reply in its thread, and opens a thread again from memory', async 
   expect([sheet.shown(), server.calls.length]).toEqual([['说a', '说a1'], before])
 })
 
+it('shows its writer a new comment, and leaves who answers one where they are', async () => {
+  await open()
+  const list = sheet.page.get('.comment-scroller').element
+  list.scrollTop = 500
+  await sheet.tap('回复人a')
+  await send('是啊')
+  expect(list.scrollTop).toBe(500)
+  await sheet.tap('写评论')
+  await send('好看')
+  await expect.poll(() => list.scrollTop).toBe(0)
+})
+
 it('keeps what was written while it is closed', async () => {
   await open()
   await sheet.tap('回复人a')
