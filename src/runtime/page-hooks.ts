@@ -10,9 +10,9 @@ import { isAtSignIn } from './sign-in-gate'
 const HOME = '/pages/consume/home'
 
 /** What happens on every page of the app, before the page's own hooks. */
-export function installSharedPageHooks(): void {
+export function installSharedPageHooks(): () => void {
   const gate = getStartupGate()
-  addPageHooks({
+  return addPageHooks({
     load: () => applyAppFontSize(),
     show(page) {
       applyAppFontSize()
@@ -38,8 +38,9 @@ export function installSharedPageHooks(): void {
  */
 async function recheckMinorMode(page: PageRecord): Promise<void> {
   const gate = getStartupGate()
-  await refreshMinorModeStatus()
   await gate.whenFinished()
+  // Not before: of who has become known meanwhile it would have read nothing, and they would be sent home.
+  await refreshMinorModeStatus()
   const top = topPage()
   if (top?.route !== page.route || isRouteAllowedInMinorMode(`/${page.route}`)) return
   const redirect = minorModeRedirect(withQuery(`/${page.route}`, top.options))
