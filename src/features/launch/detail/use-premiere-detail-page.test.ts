@@ -77,6 +77,21 @@ it.each([
   expect(result.detail.value?.viewerEntryLabel).toBe(label)
 })
 
+it('sends no guest to a premiere that was called off', async () => {
+  const { evening } = await openHall({ inSeconds: 600 })
+  getConsumerSession().clearSession()
+  const calls = vi.mocked(getConsumerApiClient().request)
+  const answer = calls.getMockImplementation()
+  const calledOff = { state: 'cancelled', viewerEntryAction: 'unavailable', viewerEntryLabel: '首映礼已取消' }
+  calls.mockImplementation(async (...call) => {
+    const reply = await answer?.(...call)
+    return { ...reply!, data: { ...(reply?.data as object), ...calledOff } }
+  })
+  const { result } = openPageSetup(usePremiereDetailPage, { premiereId: evening.premiereId })
+  await pass()
+  expect(result.detail.value).toMatchObject(calledOff)
+})
+
 it.each([0, 70])('reserves the seat of somebody who closes the page after %i ms, and leaves them alone', async (ms) => {
   const { result, record, close, toast } = await openDetail({ hasTicket: false })
   void result.act()

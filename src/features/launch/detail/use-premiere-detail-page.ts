@@ -17,9 +17,12 @@ import { loadPremiereDramaDetail, type PremiereDramaPresentation } from './premi
 
 const PAGE = '/pages/launch/premiere-drama-detail'
 
-/** The server can't know whether a guest holds a ticket, so it only says that no new ones are given away. */
+/**
+ * The server can't know whether a guest holds a ticket, so it only says that no new ones are given away. None leads into a premiere
+ * that is over or was called off.
+ */
 const toGuest = (shown: PremierePublicDetail): PremierePublicDetail =>
-  shown.viewerEntryAction === 'unavailable'
+  shown.viewerEntryAction === 'unavailable' && shown.state !== 'ended' && shown.state !== 'cancelled'
     ? { ...shown, viewerEntryAction: 'enter', viewerEntryLabel: '已有票券，去入场' }
     : shown
 
