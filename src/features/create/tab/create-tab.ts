@@ -27,6 +27,7 @@ import { createButtonWords } from './turns/button-words'
 import { createTextTurns, type TextTurns } from './turns/text-turns'
 import { createArrival } from './visit/arrival'
 import { createNetworkWatch } from './visit/network-watch'
+import { useReadingOn } from './visit/read-on'
 import type { ConnectionState } from './visit/reconnecting'
 import { createVisit, readLoginUserId } from './visit/visit'
 import { createSpokenTurns } from './voice/spoken-turns'
@@ -178,18 +179,22 @@ export function useCreateTab() {
     },
     refresh() {
       const hasWords = conversation.messages.value.length > 0
-      // A chat that was begun without a network shows no error.
-      const isUnread = room.error.value !== null && room.phase.value !== 'error'
-      if (!visit.isSignedIn.value || testScenarioState.blocked || room.isRestoring.value) return
-      if (isUnread) void readChat()
+      if (!mayRead() || room.isRestoring.value) return
+      if (isUnread()) void readChat()
       else if (hasWords) void conversation.refreshLatest()
     },
   })
+  useReadingOn(conversation, () => void (mayRead() && isUnread() && readChat()))
   const fontPreference = shallowRef(readChatFontScale())
   const isSettingsOpen = shallowRef(false)
   const isReportOpen = shallowRef(false)
   const closeSettings = (): void => void (isSettingsOpen.value = false)
   const beginFully = (): void => visit.activity.setReadOnlyReconnect(false)
+
+  const mayRead = (): boolean => visit.activity.active && visit.isSignedIn.value && !testScenarioState.blocked
+  /** The talk is in sight, from the phone's copy or an earlier visit, but couldn't be read. An error in its place has a button. */
+  const isUnread = (): boolean =>
+    room.phase.value !== 'error' && (room.error.value !== null || conversation.restoreState.value === 'failed')
 
   async function beginSession(): Promise<void> {
     if (!(await scenario.resolveTestScenarioOnce())) return arrival.forgetSession()

@@ -1,4 +1,4 @@
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { watch } from 'vue'
 import { openCreationPhone } from '../../../../../tests/support/creation-phone'
 import { createTellingPage } from '../../../../../tests/support/telling-page'
@@ -20,4 +20,25 @@ it('keeps a talk in sight that was chosen from the list, while its teller comes 
   watch(room.phase, (phase) => phases.push(phase), { flush: 'sync' })
   await page.comeBack()
   expect(phases).toEqual([])
+})
+
+it('lets somebody write below the copy of a talk that could not be read, also while it is read again', async () => {
+  const teller = await openCreationPhone('talk')
+  const before = createTellingPage('linwan')
+  await before.arrive()
+  before.close()
+  const page = createTellingPage('linwan')
+  onTestFinished(() => {
+    page.close()
+    teller.close()
+  })
+  const { room, turns } = page
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('The connection broke')))
+  await page.arrive()
+  await room.seedSnapshot()
+  expect([room.phase.value, turns.sendLocked.value]).toEqual(['ready', false])
+  vi.stubGlobal('fetch', () => new Promise(() => undefined))
+  void room.restore()
+  expect(room.isRestoring.value).toBe(true)
+  expect([room.phase.value, turns.sendLocked.value]).toEqual(['ready', false])
 })

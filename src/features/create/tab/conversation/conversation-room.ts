@@ -102,9 +102,9 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     return key && ownerId ? { key, ownerId, cacheHistory: !testScenarioState.active } : undefined
   }
 
-  /** The chat of the window is about to be read. What is known of it stays meanwhile. */
+  /** The chat of the window is about to be read. What is known of it stays meanwhile, and can be answered as before. */
   function beginAnew(): void {
-    error.value = null
+    if (phase.value === 'error') error.value = null
     const isNew = shownTarget()?.kind === 'new'
     const isOther = standing.value === 'read' && !conversation.isInTalk(expectedChat().chatId)
     if (isNew) standing.value = 'new'
@@ -141,6 +141,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
   function leaveTalk(): void {
     restoring.reset()
     standing.value = 'unknown'
+    error.value = null
     keptEnding.value = null
   }
 
