@@ -6,6 +6,7 @@ import type { StoryConfirmation } from '../../stories/inbox/story-inbox-records'
 import { newStoryRequestKey, submitStoryForReview, type SaveInfoOrder } from '../../stories/inbox/story-inbox-api'
 import type { StoryInboxStore } from '../../stories/inbox/story-inbox-store'
 import { fetchNovelDraft } from '../../stories/novel/novel-client'
+import { getMineResources } from '../../works/mine/mine-resources'
 import { NO_COVER, type StoryInfoCore } from './story-info-core'
 import type { StoryInfoReading } from './story-info-reading'
 import { areSame, trimValues, type StoryValues } from './story-values'
@@ -68,10 +69,20 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
     state.saved = values
     state.revision = confirmation.metadataRevision
     reading.takeReview(confirmation)
-    if (!coverCandidateId || coverCandidateId !== state.candidate.mediaId) return
-    // Not every server says where the new cover lies. It is read with the story next time.
-    state.cover = { ...state.candidate, url: state.candidate.url ?? state.cover.url }
-    state.candidate = NO_COVER
+    if (coverCandidateId && coverCandidateId === state.candidate.mediaId) {
+      // Not every server says where the new cover lies. It is read with the story next time.
+      state.cover = { ...state.candidate, url: state.candidate.url ?? state.cover.url }
+      state.candidate = NO_COVER
+    }
+    showOnCard()
+  }
+
+  /** Whoever goes back to the me tab sees it there at once. */
+  function showOnCard(): void {
+    const { saved, reviewState, cover } = state
+    const { mediaId: coverMediaId, url: coverUrl } = cover
+    if (!saved) return
+    getMineResources()?.changeStory(route.assetId, { title: saved.title, reviewState, coverMediaId, coverUrl })
   }
 
   /** Gives whether all that stands on the page is saved. Says what is in the way. */
@@ -123,6 +134,7 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
     } finally {
       // It may have arrived, also when its answer was lost.
       void store.refresh()
+      if (isSameStory()) showOnCard()
     }
   }
 

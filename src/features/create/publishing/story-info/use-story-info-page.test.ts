@@ -7,6 +7,7 @@ import { closePageSetups, openPageSetup } from '../../../../../tests/support/pag
 import { createStoryInboxApi } from '../../stories/inbox/story-inbox-api'
 import { readStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
 import { fetchNovelDraft } from '../../stories/novel/novel-client'
+import { getMineResources } from '../../works/mine/mine-resources'
 import { useStoryInfoPage } from './use-story-info-page'
 
 let phone: CreationPhone
@@ -135,6 +136,26 @@ it('submits what stands on the page, and is locked from then on', async () => {
   await page.save()
   expect(savesSent()).toHaveLength(1)
 })
+
+it.each(['has come', 'was lost'])(
+  'shows a story on its card as it was handed in, although the answer %s',
+  async (answer) => {
+    await phone.call('/dev/interviewer', { pace: 1 })
+    const resources = getMineResources()
+    await resources?.ensure('novels')
+    const readCard = () =>
+      resources?.state('novels').data?.items.find(({ assetId }) => assetId === 'novel-sample-adopted')
+    expect(readCard()?.reviewState).toBe('unsubmitted')
+    const { page } = await open()
+    page.edit({ title: '车票的另一半' })
+    if (answer === 'was lost') await loseAnswers('/api/v1/novels/novel-sample-adopted/submit', 1)
+    await page.submit()
+    expect(readCard()).toMatchObject({ title: '车票的另一半', reviewState: 'reviewing' })
+    const { length: calls } = phone.sent
+    await resources?.ensure('novels')
+    expect(phone.sent.slice(calls).map(({ path }) => path)).toContain('/api/v1/creator/mine-stories')
+  },
+)
 
 it('finds out whether a submission without an answer has arrived', async () => {
   await phone.call('/dev/interviewer', { pace: 1 })

@@ -1,10 +1,13 @@
 import { createListeners } from '@/lib/listeners'
+import type { MineStoryItem } from '../mine-stories'
 import { createMineResourceStore, type MineResourceStoreOptions } from './mine-resource-store'
 import { WORKS_TABS, type MineResourceKind, type MineResources, type WorksTab } from './mine-resource-kinds'
 import type { MineResourceState } from './mine-resource-types'
 import { createMoreStories } from './more-stories'
 import { createSettledMoment } from './settled-moment'
 import { createStatusPoll } from './status-poll'
+
+export type StoryChanges = Pick<MineStoryItem, 'title' | 'reviewState' | 'coverMediaId' | 'coverUrl'>
 
 export type MineResourceCache = ReturnType<typeof createMineResourceCache>
 
@@ -67,6 +70,15 @@ export function createMineResourceCache(options: MineResourceStoreOptions) {
     if (prefetching === next) prefetching = undefined
   }
 
+  /** Something of these has changed. */
+  function invalidate(kinds: readonly MineResourceKind[]): void {
+    for (const kind of kinds) {
+      const isAwaited = store.stateOf(kind).isFetching
+      store.expire(kind)
+      if (isAwaited || (isShown && (kind === 'profile' || kind === tab))) void ensure(kind, true)
+    }
+  }
+
   return {
     ensure,
     loadMore: stories.loadMore,
@@ -126,13 +138,13 @@ export function createMineResourceCache(options: MineResourceStoreOptions) {
       if (isShown && !hasPrefetched && store.dataOf(tab)) settled.wait(() => void prefetchNext(isAllowed))
     },
 
-    /** Something of these has changed. */
-    invalidate(kinds: readonly MineResourceKind[]): void {
-      for (const kind of kinds) {
-        const isAwaited = store.stateOf(kind).isFetching
-        store.expire(kind)
-        if (isAwaited || (isShown && (kind === 'profile' || kind === tab))) void ensure(kind, true)
-      }
+    invalidate,
+    /** What an accepted request has made of a story is there before the list has been read again. */
+    changeStory(assetId: string, changes: StoryChanges): void {
+      const stories = store.dataOf('novels')
+      const change = (story: MineStoryItem) => (story.assetId === assetId ? { ...story, ...changes } : story)
+      if (stories) store.replace('novels', { ...stories, items: stories.items.map(change) })
+      invalidate(['novels'])
     },
     dispose(): void {
       isShown = false
