@@ -5,22 +5,43 @@ import { createPagedList } from './paged-list'
 const PEOPLE = ['lin', 'chen'] as const
 const TEXTS = ['', '王'] as const
 const SIZE = 3
+/** What a server names below its last row. */
+const TAILS = ['nothing', 'its top', 'rows that were there'] as const
 
-interface Answer {
-  ok: true
-  data: { items: readonly string[]; nextCursor: number | null }
+interface Ask {
+  cursor: number | null
+  query: string
+  signal: AbortSignal
 }
-type Read = (answer: Answer | { ok: false }) => void
+type Answer = { ok: true; data: { items: readonly string[]; nextCursor: number | null } }
+type Failure = { ok: false; status?: number }
+interface Read extends Ask {
+  settle(answer: Answer | Failure): void
+  answer: Answer
+}
 
 const nextTurn = () => new Promise((resolve) => setImmediate(resolve))
 
-/** Somebody does anything with a list while its server changes it, answers late, or not at all. */
+function answerTo(cursor: number | null, rows: readonly string[], tail: (typeof TAILS)[number]): Answer {
+  const from = cursor ?? 0
+  const next = from + SIZE
+  const items = from > 0 && from >= rows.length ? rows.slice(0, SIZE) : rows.slice(from, next)
+  const below = { nothing: null, 'its top': 0, 'rows that were there': next }[tail]
+  return { ok: true, data: { items, nextCursor: next < rows.length ? next : below } }
+}
+
+/** Somebody does anything with a list while its server changes it, answers late or not at all, and forgets where it was. */
 function createWalk(seed: number) {
   const { isIn, pick } = createChance(seed)
+  const tail = pick(TAILS) ?? 'nothing'
   const rows = new Map<string, string[]>()
   for (const one of PEOPLE) for (const other of TEXTS) rows.set(`${one}/${other}`, [])
   const removed = new Set<string>()
-  let reads: { settle: Read; answer: Answer }[] = []
+  const faults = new Set<string>()
+  /** How many pages each load has asked for. */
+  const counts = new Map<AbortSignal, number>()
+  let reads: Read[] = []
+  let askedText = ''
   let made = 0
   let [person, text]: [string, string] = ['lin', '']
 
@@ -28,12 +49,18 @@ function createWalk(seed: number) {
   const add = (): void => void listed().splice(isIn(0.5) ? 0 : listed().length, 0, `${person}/${text}/${++made}`)
 
   const list = createPagedList({
-    read: ({ cursor, query }: { cursor: number | null; query: string }) => {
-      const from = cursor ?? 0
-      const all = rows.get(`${person}/${query}`) ?? []
-      const nextCursor = from + SIZE < all.length ? from + SIZE : null
-      const answer: Answer = { ok: true, data: { items: all.slice(from, from + SIZE), nextCursor } }
-      return new Promise<Answer | { ok: false }>((settle) => void reads.push({ settle, answer }))
+    read(ask: Ask): Promise<Answer | Failure> {
+      if (ask.signal.aborted) faults.add('asks for somebody who has left')
+      const count = (counts.get(ask.signal) ?? 0) + 1
+      counts.set(ask.signal, count)
+      // Its rows and ten pages more, three times.
+      if (count > 3 * (Math.ceil(made / SIZE) + 10)) {
+        faults.add('one tap asks without end')
+        return Promise.resolve({ ok: false })
+      }
+      askedText = ask.query
+      const answer = answerTo(ask.cursor, rows.get(`${person}/${ask.query}`) ?? [], tail)
+      return new Promise((settle) => void reads.push({ ...ask, settle, answer }))
     },
     keyOf: (row: string) => row,
     owner: () => person,
@@ -43,13 +70,35 @@ function createWalk(seed: number) {
   function answerOne(): void {
     const read = pick(reads)
     reads = reads.filter((other) => other !== read)
-    read?.settle(isIn(0.8) ? read.answer : { ok: false })
+    const isForgotten = read?.cursor !== null && isIn(0.1)
+    read?.settle(isForgotten ? { ok: false, status: 410 } : isIn(0.8) ? read.answer : { ok: false })
+  }
+
+  function scroll(): void {
+    const { failed, running } = list.state.value
+    const count = reads.length
+    const hasFailed = failed?.load === 'more' && !running && text === askedText
+    void list.loadMore()
+    if (hasFailed && reads.length > count) faults.add('scrolling asks after a failure')
+  }
+
+  function remove(): void {
+    const gone = pick(list.state.value.items)
+    if (!gone) return
+    removed.add(gone)
+    for (const [key, all] of rows) {
+      rows.set(
+        key,
+        all.filter((row) => row !== gone),
+      )
+    }
+    list.edit((items) => items.filter((row) => row !== gone))
   }
 
   const steps: (() => unknown)[] = [
     () => list.refresh(),
-    () => list.loadMore(),
-    () => list.loadMore(),
+    scroll,
+    scroll,
     () => list.retry(),
     () => list.ensure(),
     list.expire,
@@ -61,18 +110,8 @@ function createWalk(seed: number) {
     },
     add,
     () => listed().unshift(...listed().splice(-1)),
-    () => {
-      const gone = pick(list.state.value.items)
-      if (!gone) return
-      removed.add(gone)
-      for (const [key, all] of rows) {
-        rows.set(
-          key,
-          all.filter((row) => row !== gone),
-        )
-      }
-      list.edit((items) => items.filter((row) => row !== gone))
-    },
+    remove,
+    answerOne,
     answerOne,
     answerOne,
     answerOne,
@@ -80,17 +119,14 @@ function createWalk(seed: number) {
 
   for (let count = 0; count < 8; count += 1) add()
   return {
+    faults,
     async step(): Promise<void> {
       void pick(steps)?.()
       await nextTurn()
-    },
-    faults(): string[] {
       const { items } = list.state.value
-      return [
-        ...(new Set(items).size < items.length ? ['a row stands twice'] : []),
-        ...(items.some((row) => !row.startsWith(person)) ? ['a row of somebody else'] : []),
-        ...(items.some((row) => removed.has(row)) ? ['a row that was removed is back'] : []),
-      ]
+      if (new Set(items).size < items.length) faults.add('a row stands twice')
+      if (items.some((row) => !row.startsWith(person))) faults.add('a row of somebody else')
+      if (items.some((row) => removed.has(row))) faults.add('a row that was removed is back')
     },
     /** The server rests, and every answer comes. */
     async end(): Promise<{ shown: string[]; listed: string[] }> {
@@ -102,7 +138,11 @@ function createWalk(seed: number) {
         } while (!(await Promise.race([hasEnded, nextTurn()])))
       }
       await work(list.refresh())
-      while (list.state.value.nextCursor !== null) await work(list.loadMore())
+      let count = -1
+      while (count < list.state.value.items.length) {
+        count = list.state.value.items.length
+        await work(list.loadMore())
+      }
       return { shown: [...list.state.value.items], listed: listed() }
     },
   }
@@ -111,11 +151,7 @@ function createWalk(seed: number) {
 // After a change of the loader, let some thousand others walk: SEEDS=1000-9000
 it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))('keeps to its server on any walk: %i', async (seed) => {
   const walk = createWalk(seed)
-  const faults: string[] = []
-  for (let step = 0; step < 60; step += 1) {
-    await walk.step()
-    faults.push(...walk.faults())
-  }
+  for (let step = 0; step < 60; step += 1) await walk.step()
   const { shown, listed } = await walk.end()
-  expect([faults, shown]).toEqual([[], listed])
+  expect([[...walk.faults], shown]).toEqual([[], listed])
 })

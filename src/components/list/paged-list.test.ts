@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it } from 'vitest'
 import { createPagedList, type PagedListOptions } from './paged-list'
 
 interface Row {
@@ -67,18 +67,39 @@ it('shows only what the newest load brings, and tells its end to whoever was ove
   expect(reads.map(({ signal }) => signal.aborted)).toEqual([false, true, true, false])
 })
 
-it('reads a further page after the first one that runs, and once for many calls', async () => {
-  const list = await openRead()
-  void list.refresh()
-  const more = [list.loadMore(), list.loadMore()]
-  expect(reads).toHaveLength(2)
+const cursors = () => reads.map(({ cursor }) => cursor)
+
+it('reads a further page after the first one, and once for many calls', async () => {
+  const list = open()
+  const loads = [list.refresh(), list.loadMore(), list.loadMore()]
   await answerLast(page('abc', 7))
   await answerLast(page('de'))
-  expect([reads.map(({ cursor }) => cursor), list.ids(), await Promise.all(more)]).toEqual([
-    [null, null, 7],
-    'abcde',
-    [true, true],
+  expect([cursors(), list.ids(), await Promise.all(loads)]).toEqual([[null, 7], 'abcde', [true, true, true]])
+})
+
+it('lets whoever wants more go before a refresh, which begins anew after them', async () => {
+  const list = await openRead()
+  const loads = [list.refresh(), list.loadMore(), list.loadMore()]
+  expect([cursors(), list.state.value.running]).toEqual([[null, null, 2], 'more'])
+  await reads[1]?.answer(refused())
+  await answerLast(page('de', 5))
+  expect([list.ids(), list.state.value.running]).toEqual(['abcde', 'first'])
+  await answerLast(page('xabcd', 5))
+  expect([cursors(), list.ids(), await Promise.all(loads)]).toEqual([
+    [null, null, 2, null],
+    'xabcd',
+    [true, true, true],
   ])
+})
+
+it('begins no refresh for whoever has left while more was read', async () => {
+  const list = await openRead()
+  const refreshing = list.refresh()
+  void list.loadMore()
+  list.stop()
+  await reads[1]?.answer(refused())
+  await answerLast(page('de', 5))
+  expect([reads.length, list.ids(), await refreshing]).toEqual([3, 'abc', false])
 })
 
 it('lists everybody once, where they stood first, as they are now', async () => {
@@ -174,6 +195,34 @@ it('reads as many rows as are shown, and changes them together', async () => {
   expect([reads.length, list.ids(), list.state.value.nextCursor]).toEqual([4, 'ade', 4])
 })
 
+describe('a refresh that breaks off', () => {
+  async function breakOff(options?: Partial<PagedListOptions<Page, Why, string>>) {
+    const list = await openRead(page('ab', 2), options)
+    void list.loadMore()
+    await answerLast(page('cde', 5))
+    const refreshing = list.refresh()
+    await answerLast(page('xa', 2))
+    list.edit((rows) => rows.filter(({ id }) => id !== 'd'))
+    await answerLast(refused())
+    return { ...list, hasWorked: await refreshing }
+  }
+
+  it('leaves what it has read above the older rows, and is still due', async () => {
+    const list = await breakOff()
+    const { page: all, nextCursor, failed } = list.state.value
+    expect([list.ids(), nextCursor, failed?.load, list.hasWorked]).toEqual(['xabce', 5, 'first', false])
+    // Whoever counts by the page knows how many rows were removed.
+    expect(all?.items.map(({ id }) => id).join('')).toBe('xabcde')
+    void list.ensure()
+    expect(reads.at(-1)?.cursor).toBeNull()
+  })
+
+  it('leaves nothing to whoever may not see it any more', async () => {
+    const list = await breakOff({ judge: () => 'clear' })
+    expect([list.ids(), list.state.value.nextCursor]).toEqual(['', null])
+  })
+})
+
 it('still brings further rows to whoever waits for them when a refresh overtakes that', async () => {
   const list = await openRead(page('ab', 2))
   const more = list.loadMore()
@@ -213,11 +262,41 @@ it.each([
   expect([reads.at(-1)?.cursor, list.ids()]).toEqual([5, ids])
 })
 
-it('ends with a page that names itself', async () => {
+it.each([
+  ['itself', [page('d', 2)], 'abcd'],
+  ['a place that was used before', [page('', 5), page('', 6), page('d', 5)], 'abcd'],
+])('ends with a page that leads to %s', async (_name, answers, ids) => {
   const list = await openRead()
   void list.loadMore()
-  await answerLast(page('d', 2))
-  expect([list.ids(), list.state.value.nextCursor, await list.loadMore()]).toEqual(['abcd', null, false])
+  for (const answer of answers) await answerLast(answer)
+  expect([list.ids(), list.state.value.nextCursor, await list.loadMore()]).toEqual([ids, null, false])
+})
+
+it('gives up after ten pages that bring nothing new, and goes on from there at the next tap', async () => {
+  const asked: (number | null)[] = []
+  const read = ({ cursor }: { cursor: number | null }) => {
+    asked.push(cursor)
+    return Promise.resolve(page('abc', (cursor ?? 0) + 1))
+  }
+  const list = open({ read })
+  await list.refresh()
+  expect([await list.loadMore(), asked.length, list.ids(), list.state.value.nextCursor]).toEqual([true, 11, 'abc', 11])
+  await list.loadMore()
+  expect([asked.length, asked[11]]).toEqual([21, 11])
+})
+
+it('reads from the top at every second retry, also when nobody tells that the place was refused', async () => {
+  const list = await openRead()
+  void list.loadMore()
+  await answerLast(refused())
+  for (let retry = 0; retry < 4; retry += 1) {
+    void list.retry()
+    await answerLast(refused())
+  }
+  expect([cursors(), list.ids()]).toEqual([[null, 2, 2, null, 2, null], 'abc'])
+  void list.retry()
+  await answerLast(page('d'))
+  expect(list.ids()).toBe('abcd')
 })
 
 it('reads again only what is missing or old', async () => {

@@ -1,4 +1,5 @@
 import { onScopeDispose, shallowRef, type ShallowRef } from 'vue'
+import { firstOfEach } from '@/lib/first-of-each'
 import { readRows, type AnyFailure, type AnyPage, type CursorOf, type ItemOf, type PageAsk } from './read-rows'
 
 type Edit<Page extends AnyPage> = (items: readonly ItemOf<Page>[]) => readonly ItemOf<Page>[]
@@ -16,7 +17,7 @@ export interface PagedListOptions<Page extends AnyPage, Why extends AnyFailure, 
   query?(): Query
   /** After "clear" the rows are gone. */
   judge?(why: Why): 'clear' | undefined
-  /** Rows have come or gone between two pages, so that some may be missing. Then the list is read from its top. */
+  /** Rows have gone between two pages, so that some may be missing. Then the list is read from its top. */
   hasMoved?(before: NoInfer<Page>, now: NoInfer<Page>): boolean
 }
 
@@ -32,11 +33,11 @@ export interface PagedListState<Page extends AnyPage, Why extends AnyFailure = A
 export interface PagedList<Page extends AnyPage, Why extends AnyFailure = AnyFailure> {
   readonly state: Readonly<ShallowRef<PagedListState<Page, Why>>>
   /**
-   * Reads as many rows as are shown, also while others are read, and changes them together: nobody loses their place. Like
-   * the others it tells whether the newest load worked.
+   * Reads as many rows as are shown, also while others are read, and changes them together: nobody loses their place. If it
+   * breaks off, what it has read stands above the older rows. Like the others it tells whether the newest load worked.
    */
   refresh(): Promise<boolean>
-  /** For scrolling, too: after a failure it asks for nothing. */
+  /** Goes before a refresh, which begins anew after it. For scrolling, too: after a failure it asks for nothing. */
   loadMore(): Promise<boolean>
   /** Does again what failed. */
   retry(): Promise<boolean>
@@ -61,7 +62,14 @@ interface Run<Page extends AnyPage> {
   aborter: AbortController
   edits: Edit<Page>[]
   isOld: boolean
+  /** The list as it was. */
+  older: PagedListState<Page>
+  /** What has come so far. */
+  read: Page | null
 }
+
+/** Then the server may have forgotten the place below the rows, though nobody says so. */
+const MOST_FAILURES = 2
 
 /**
  * A list that comes in pages. Only its newest load changes it; each row stands once, at its first place and with its newest
@@ -81,6 +89,8 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
   let shown = { owner: '', subject: '' }
   let isFresh = false
   let run: Run<Page> | null = null
+  /** How often reading on from the last row has failed. */
+  let failures = 0
   /** One promise for all loads that overtake each other. */
   let ended = Promise.resolve(false)
   let tellEnd: (hasWorked: boolean) => void = () => {}
@@ -91,6 +101,7 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
   function forgetRows(): void {
     state.value = { ...nothing, running: state.value.running }
     isFresh = false
+    failures = 0
   }
 
   function stop(): void {
@@ -107,44 +118,75 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
   }
 
   async function load(kind: Load, rowCount: number): Promise<boolean> {
+    const isRefreshDue = kind === 'more' && run !== null
     run?.aborter.abort()
     if (!run) ended = new Promise((resolve) => (tellEnd = resolve))
-    const own: Run<Page> = { load: kind, rowCount, aborter: new AbortController(), edits: [], isOld: false }
+    const own: Run<Page> = {
+      load: kind,
+      rowCount,
+      aborter: new AbortController(),
+      edits: [],
+      isOld: false,
+      older: state.value,
+      read: null,
+    }
     run = own
     change({ running: kind, failed: null })
-    const [asked, { signal }] = [query(), own.aborter]
-    const answer = await readRows<Page, Why>(
-      { ...options, read: (ask) => options.read({ ...ask, query: asked, signal }) },
-      { rowCount, above: kind === 'more' ? state.value : undefined, isWanted: () => !signal.aborted },
-    )
+    const answer = await readFor(own)
     if (run !== own) return ended
     if (owner() !== shown.owner) {
       clear()
       return false
     }
     run = null
-    if (answer.ok) take(answer.data, own)
-    else fail(answer, kind)
-    tellEnd(answer.ok)
-    return answer.ok
+    const tell = tellEnd
+    if (answer.ok) take(answer.data, answer.isWhole, own)
+    else fail(answer, own)
+    const hasWorked = answer.ok && isRefreshDue && !isFresh ? await refresh() : answer.ok
+    tell(hasWorked)
+    return hasWorked
   }
 
-  function take(page: Page, { load: kind, edits, isOld }: Run<Page>): void {
-    const items = edits.reduce<readonly ItemOf<Page>[]>((rows, edit) => edit(rows), page.items)
-    if (kind === 'first') isFresh = !isOld
-    state.value = {
-      items,
-      nextCursor: page.nextCursor as CursorOf<Page> | null,
-      page,
-      running: null,
-      failed: null,
-    }
+  function readFor(own: Run<Page>): ReturnType<typeof readRows<Page, Why>> {
+    const [asked, { signal }] = [query(), own.aborter]
+    const isAnew = own.load === 'first' || failures === MOST_FAILURES
+    if (isAnew) failures = 0
+    return readRows(
+      {
+        ...options,
+        read(ask) {
+          own.read = ask.before
+          return options.read({ ...ask, query: asked, signal })
+        },
+      },
+      { rowCount: own.rowCount, above: isAnew ? undefined : own.older, isWanted: () => !signal.aborted },
+    )
   }
 
-  function fail(why: Why, kind: Load): void {
+  const edited = (items: Page['items'], { edits }: Run<Page>): readonly ItemOf<Page>[] =>
+    edits.reduce<readonly ItemOf<Page>[]>((rows, edit) => edit(rows), items)
+
+  function take(page: Page, isWhole: boolean, own: Run<Page>): void {
+    if (isWhole) isFresh = !own.isOld
+    failures = 0
+    const nextCursor = page.nextCursor as CursorOf<Page> | null
+    state.value = { items: edited(page.items, own), nextCursor, page, running: null, failed: null }
+  }
+
+  /** What a refresh has read before it broke off stands above the older rows, which still say where the list goes on. */
+  function takePart(read: Page, own: Run<Page>): void {
+    const { page, items } = own.older
+    if (!page) return
+    const withOlder = (older: Page['items']) => firstOfEach([...read.items, ...older], options.keyOf)
+    change({ items: edited(withOlder(items), own), page: { ...page, items: withOlder(page.items) } })
+  }
+
+  function fail(why: Why, own: Run<Page>): void {
+    if (own.load === 'more') failures += 1
+    else if (own.read) takePart(own.read, own)
     const isCleared = options.judge?.(why) === 'clear'
     if (isCleared) forgetRows()
-    change({ running: null, failed: { load: isCleared ? 'first' : kind, why } })
+    change({ running: null, failed: { load: isCleared ? 'first' : own.load, why } })
   }
 
   function put(page: Page): void {
@@ -164,16 +206,18 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
     }
     shown = wanted
     isFresh = false
-    // A page without rows may name a next one.
-    if (wanted.owner) return load('first', Math.max(1, rowCount))
+    if (wanted.owner) return load('first', rowCount)
     stop()
     return false
   }
 
   async function loadMore(): Promise<boolean> {
-    if (run) return run.load === 'more' ? ended : (await ended) && loadMore()
+    if (run?.load === 'more') return ended
     if (subject() !== shown.subject) return refresh()
-    return state.value.nextCursor !== null && state.value.failed?.load !== 'more' && readMore()
+    const { nextCursor, failed } = state.value
+    if (nextCursor !== null) return failed?.load !== 'more' && readMore()
+    // A list without rows waits for its first page.
+    return run !== null && (await ended) && loadMore()
   }
 
   const readMore = (): Promise<boolean> => load('more', state.value.items.length + 1)
