@@ -75,12 +75,16 @@ describe('whoever pays', () => {
     expect(await phone.readPoints()).toBe(5060)
   })
 
-  it('sees an order of points in a new state first, and buys anew with the next press', async () => {
+  it.each([
+    ['', {}],
+    [' for which money was taken', { payment: { captured: true } }],
+  ])('sees an order of points in a new state%s first, and buys anew with the next press', async (_name, more) => {
     await open()
     phone.pose.wallet = 'leaves'
     await buyPoints()
     const [first] = (await phone.readBooks()).orders
-    const close = (order: object): void => void Object.assign(order, { state: 'closed', paymentState: 'closed' })
+    const closed = { state: 'closed', paymentState: 'closed', ...more }
+    const close = (order: object): void => void Object.assign(order, closed)
     const path = `/api/v1/point-orders/${first?.orderId}`
     renewServer({ [path]: close, [`${path}/reconcile`]: close })
     phone.pose.wallet = 'pays'

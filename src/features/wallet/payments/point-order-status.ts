@@ -56,13 +56,9 @@ const isUntouched = (order: PointOrder): boolean => hasNoCredit(order) && !order
 export const isNeverCheckedOut = ({ paymentState, payment }: PointOrder): boolean =>
   (paymentState === 'created' || paymentState === 'provider_unavailable') && payment?.captured !== true
 
-/**
- * Only newer versions know how it stands. It may have been paid, so its buyer looks at it before they buy anew. Where money was
- * taken, its points come first.
- */
-const isInNewState = (order: PointOrder): boolean =>
-  !(STATES.includes(order.state) && PAYMENT_STATES.includes(order.paymentState ?? 'unknown')) &&
-  !(order.payment?.captured === true && hasNoCredit(order))
+/** Only newer versions know how it stands. It may have been paid, so its buyer looks at it before they buy anew. */
+const isInNewState = ({ state, paymentState }: PointOrder): boolean =>
+  !(STATES.includes(state) && PAYMENT_STATES.includes(paymentState ?? 'unknown'))
 
 export const isPointOrderAwaitingPayment = (order: PointOrder): boolean =>
   OPEN.includes(order.state) &&

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { isRefusal } from '@/api/api-client-error'
+import { isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
@@ -39,7 +39,8 @@ async function sendCancel(payment: PointOrderWalletPayment): Promise<CancelAnswe
     const isSame = order.ok && order.data.orderId === orderId && order.data.paymentId === expectedPaymentId
     return isSame ? { kind: 'received', order: order.data } : { kind: 'unknown' }
   } catch (error) {
-    return { kind: isRefusal(error) ? 'rejected' : 'unknown' }
+    // Nobody cancels again while an earlier try is in doubt. So "not now" means that nothing has happened.
+    return { kind: isOutcomeUnknown(error) ? 'unknown' : 'rejected' }
   }
 }
 

@@ -25,7 +25,11 @@ export function describeEnd(order: PointOrder): EndedPurchase | null {
 export async function findEndedPurchase(isActive: () => boolean): Promise<EndedPurchase | null> {
   const orderId = (await readOrRecoverNote(isActive))?.[2]
   if (!orderId) return null
-  const answer = await fetchPointOrder(orderId, true)
-  if (!answer.ok && !answer.isGone) throw new Error('point_order_unread')
-  return answer.ok ? describeEnd(answer.data) : null
+  const known = await fetchPointOrder(orderId)
+  if (!known.ok && !known.isGone) throw new Error('point_order_unread')
+  if (!known.ok) return null
+  const isOpen = !isPointOrderSettled(known.data) && isActive()
+  const asked = isOpen ? await fetchPointOrder(orderId, true) : known
+  // While the provider can't be asked, what the server knows will do. An order that is open leads to its own page.
+  return describeEnd(asked.ok ? asked.data : known.data)
 }

@@ -109,7 +109,7 @@ async function makeOrder(wish: PurchaseWish, { key, wasSent }: OpenWish): Promis
   }
   // Written before it is sent: if the answer is lost, the same wish stays one order.
   writeOrderNote([key, pack.id, NOT_ORDERED])
-  const made = await createPointOrder({ packageId: pack.id, idempotencyKey: key, ...replacement })
+  const made = await createPointOrder({ packageId: pack.id, idempotencyKey: key, ...replacement }, wasSent)
   // Somebody else may hold the phone by now, and has a note of their own. A buyer who has only turned away goes on with what
   // stands in place of a failed order: that one can't be bought again.
   if (!wish.isActive()) return failed ? { kind: 'unknown', message: '' } : { kind: 'left' }

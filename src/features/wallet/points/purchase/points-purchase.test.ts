@@ -200,6 +200,38 @@ it('asks for no wallet before it is known what became of the last purchase', asy
   ])
 })
 
+it.each([
+  ['was cancelled', false, null, ['cancelled', 'pending']],
+  ['has come', true, '上次购买的 60 积分已到账', ['succeeded', 'pending']],
+])('sells while the provider can’t be asked, once the last purchase %s', async (_name, isPaid, told, expected) => {
+  phone.pose.wallet = 'leaves'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  const [payment] = (await phone.readBooks()).payments
+  if (isPaid) await phone.call('/dev/payments', { paymentId: payment?.paymentId, isPaid })
+  await phone.call('/dev/finance', { skipSeconds: 900 })
+  await phone.call(CREATE)
+  phone.pose.wallet = 'pays'
+  await phone.fail({ path: '/api/v1/point-orders/*/reconcile', does: 'refuse', status: 503 })
+  const page = await openPurchase()
+  expect(page.payment.lastPurchase?.text ?? null).toBe(told)
+  await pass(1000)
+  await page.buy()
+  expect(await states()).toEqual(expected)
+})
+
+it('leads to the last purchase while it is open and the provider can’t be asked', async () => {
+  phone.pose.wallet = 'leaves'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  await phone.fail({ path: '/api/v1/point-orders/*/reconcile', does: 'refuse', status: 503 })
+  const noted = readOrderNote()
+  phone.opened.length = 0
+  await (await openPurchase()).buy()
+  expect([await states(), readOrderNote()]).toEqual([['pending'], noted])
+  expect(ledTo()).toContain(`points-success?orderId=${noted?.[2]}`)
+})
+
 it('tells that the last purchase was paid back, and sells what is chosen now', async () => {
   await phone.signInAs('linwan')
   writeOrderNote(['an-earlier-wish', 'points-60', 'points-order-refunded'])
