@@ -17,7 +17,7 @@ export const losses = { atWorkMs: 1000, lastLossMs: -Infinity }
 
 /** What is changed all the time, or told in the background. No read waits for these. A star stands for an id. */
 const CHANGED_ALL_THE_TIME = [
-  'points/rewards/watch|reading-progress|consumption|releases/*/(chapters|episodes|videos)|minor-mode/viewing',
+  'points/rewards/(watch|referral-click)|reading-progress|consumption|releases/*/(chapters|episodes|videos)|minor-mode/viewing',
   'ad-events|events|playback-analytics|creation/metrics|creation/chats/*/read-aloud|upload-sessions/*/parts',
   'premieres/*/(live-events|danmaku|signatures|poster-share-events)|watch-parties/*/(events|commands)',
 ]
