@@ -33,6 +33,22 @@ const WORDS = {
 } as const
 const DONE = { follow: 'following', friend: 'pending' } as const
 
+/** For who has left the page: the problem, unless it stands as wished all the same, since only the answer was lost. */
+async function unlessDone(
+  problem: string | undefined,
+  kind: Kind,
+  userId: string,
+  isWished: boolean,
+): Promise<string | undefined> {
+  if (!problem) return undefined
+  invalidateProfileCache(userId)
+  const profile = await fetchPublicProfile(userId)
+  const known = profile.ok && profile.data.viewerRelationship
+  if (!known) return problem
+  const stands = kind === 'follow' ? known.following : known.outgoingPending || known.friend
+  return stands === isWished ? undefined : problem
+}
+
 /** Follows, asks, and takes both back. The buttons end at what the server holds, also after a lost answer. */
 export function useProfileRelations(loading: ProfileLoading, isSelf: () => boolean, displayName: () => string) {
   const { toast } = usePageWays()
@@ -109,7 +125,7 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     const result = await (kind === 'follow' ? followUser(id) : createFriendRequest(id))
     const hasFailed = !result.ok && result.kind !== 'duplicate'
     const problem = hasFailed ? chineseTextOr(result.message, WORDS[kind].doubt) : undefined
-    if (!isCurrent()) return problem
+    if (!isCurrent()) return unlessDone(problem, kind, id, true)
     action.value = (kind === 'follow' ? settleFollowAction : settleFriendRequestAction)(action.value, result)
     invalidateProfileCache(id)
     // Only the server knows how it stands after a lost answer, or when both have asked each other.
@@ -118,7 +134,7 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     if (!isOpen && !(result.ok && kind === 'follow')) return problem
     isRechecking.value = isOpen
     const profile = await fetchPublicProfile(id)
-    if (!isCurrent()) return problem
+    if (!isCurrent()) return unlessDone(problem, kind, id, true)
     isRechecking.value = false
     if (isNewest()) loading.take(profile)
     return isOpen && loading.phase.value === 'ready' ? tellOutcome(kind) : undefined
@@ -145,8 +161,9 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
   /** Gives what went wrong, if anything did. */
   async function remove(removal: RelationRemoval): Promise<string | undefined> {
     const { kind, requestId, isCurrent } = removal
-    const result = await (requestId ? withdrawFriendRequest(requestId) : unfollowUser(userId.value))
-    if (!isCurrent()) return result.ok ? undefined : result.message
+    const id = userId.value
+    const result = await (requestId ? withdrawFriendRequest(requestId) : unfollowUser(id))
+    if (!isCurrent()) return result.ok ? undefined : unlessDone(result.message, kind, id, false)
     if (result.ok) {
       actions[kind].value = fresh(kind)
       removing.value = null
@@ -157,7 +174,7 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     if (result.kind === 'already-accepted') friend.value = { ...friend.value, phase: 'accepted' }
     else if (result.kind === 'unknown') unresolved.value = removal
     const known = await recheck(removal)
-    if (!isCurrent()) return result.message
+    if (!isCurrent()) return unlessDone(result.message, kind, id, false)
     removing.value = null
     return !unresolved.value && loading.phase.value === 'ready' ? tellRemoval(kind, result, known) : undefined
   }

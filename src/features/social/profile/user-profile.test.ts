@@ -80,21 +80,28 @@ it.each([
 })
 
 it.each([
-  ['follow', false, '关注结果未知，请重试'],
-  ['follow', true, '取关结果待确认'],
-  ['befriend', true, '撤回结果待确认'],
-] as const)('tells who has left the page that it failed: %s, taken back: %s', async (way, isUndone, said) => {
-  const page = await openProfile()
-  if (isUndone) {
-    await page[way]()
-    await page[way]()
-  }
-  await lose('drop-request')
-  const doing = isUndone ? page.confirmRemoval() : page[way]()
-  page.close()
-  await doing
-  expect(toast()).toBe(`${page.displayName.value}：${said}`)
-})
+  ['follow', false, 'drop-request', '：关注结果未知，请重试'],
+  ['follow', false, 'drop-answer', undefined],
+  ['befriend', false, 'drop-answer', undefined],
+  ['follow', true, 'drop-request', '：取关结果待确认'],
+  ['follow', true, 'drop-answer', undefined],
+  ['befriend', true, 'drop-request', '：撤回结果待确认'],
+] as const)(
+  'tells who has left the page only what has failed: %s, taken back: %s, %s',
+  async (way, isUndone, does, said) => {
+    const page = await openProfile()
+    if (isUndone) {
+      await page[way]()
+      await page[way]()
+      messages.hideToast()
+    }
+    await lose(does)
+    const doing = isUndone ? page.confirmRemoval() : page[way]()
+    page.close()
+    await doing
+    expect(toast()).toBe(said && page.displayName.value + said)
+  },
+)
 
 it.each([
   ['follow', 'drop-request', '取关结果待确认', true],
