@@ -89,6 +89,7 @@ export default {
           actionMessage: '支付结果暂未确认，请刷新订单状态。',
         },
         paying: { ...orderOf('awaiting_payment'), step: 'pay' },
+        refreshing: { ...orderOf('awaiting_payment'), actionNeedsRead: true, loading: true },
         withoutStory: orderOf('paid', { story: null, consultant: null, lastReason: 'refund_pending' }),
         loading: { item: null, loading: true },
         failed: { item: null, message: '暂时无法读取这笔订单，请重试。' },

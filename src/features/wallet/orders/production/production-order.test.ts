@@ -196,6 +196,15 @@ it('leads on as soon as it can be read that the order was cancelled', async () =
   expect(isOrderedAnew()).toBe(true)
 })
 
+it('says that the order is being read to whoever has asked for that', async () => {
+  const { view } = await openOrder()
+  const waiting = (step: 'cancel' | null) =>
+    mount(ProductionOrderDetailScreen, { props: { ...view.value, actionNeedsRead: true, loading: true, step } })
+      .findAll('[aria-busy]')
+      .map((button) => button.text())
+  expect([waiting(null), waiting('cancel')]).toEqual([['刷新订单状态 刷新中…'], ['取消订单 取消中…']])
+})
+
 it('answers whoever asks how the order stands, also when it can’t be read or nothing has changed', async () => {
   const page = await openOrder()
   await phone.fail(lost('/cancel', 'drop-request'))

@@ -29,7 +29,7 @@ export function useProductionOutcome() {
     texts: { gone: 'unreadable', failed: 'unreadable' },
     end: {
       // Of anything else only the order's own page says what it is.
-      isTold: (shown) => ['success', 'blocked_by_env'].includes(describeProductionOutcome(orderId, shown).kind),
+      isTold: (shown) => ['paid', 'cancelled'].includes(shown.order.state),
       read: (shown) => void noteProductionTold(shown.order.orderId),
     },
     sale: { route: PRODUCTION_SALE, isPaid: (shown) => isProductionBought(shown.order.state) },
