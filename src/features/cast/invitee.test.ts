@@ -105,15 +105,18 @@ afterEach(() => {
   app.close()
 })
 
-it('leads a guest whom the invitation names to the sign-in, and knows them when that comes late', async () => {
+async function inviteLinwan() {
   const { items } = await call<{ items: { userId: string; displayName: string }[] }>(
     '/api/v1/relationships?tab=friends',
   )
   const subjectUserId = items.find(({ displayName }) => displayName === '林晚')?.userId
   const expiresAt = new Date(Date.now() + 86_400_000).toISOString()
   const made = await call<{ invitationId: string; token: string }>(FILM, { roleId: '孙女', expiresAt, subjectUserId })
-  const query = { invitationId: made.invitationId, capability: made.token }
-  const page = await open(useCastAcceptPage, query)
+  return { invitationId: made.invitationId, capability: made.token }
+}
+
+it('leads a guest whom the invitation names to the sign-in, and knows them when that comes late', async () => {
+  const page = await open(useCastAcceptPage, await inviteLinwan())
   expect(page.state.isSignInWanted).toBe(true)
   await page.signIn()
   expect(app.opened.at(-1)).toContain('/pages/auth/login?gate=1')
@@ -121,6 +124,28 @@ it('leads a guest whom the invitation names to the sign-in, and knows them when 
   authorToken = ''
   getConsumerSession().setSession(await signInOnPhone('linwan'))
   await vi.waitFor(() => expect(page.state).toMatchObject({ isSignInWanted: false, isLoading: false, notice: null }))
+})
+
+it('names the work, and the wish for another file, to an actor who becomes known after the page has opened', async () => {
+  link = await inviteLinwan()
+  const authorsToken = authorToken
+  authorToken = ''
+  const actor = await signInOnPhone('linwan')
+  getConsumerSession().setSession(actor)
+  const sent = await acceptAndOpenUpload()
+  await sent.selectVoice()
+  await sent.submit()
+  authorToken = authorsToken
+  const { reviewRevision: expectedRevision } = (await readAsAuthor())!
+  await call(`${FILM}/${link.invitationId}/review`, { action: 'request_reupload', reason: '听不清', expectedRevision })
+
+  authorToken = ''
+  getConsumerSession().clearSession()
+  const page = await open(useCastUploadPage)
+  expect(page.state.context.workTitle).toBe('参演作品')
+  getConsumerSession().setSession(actor)
+  await vi.waitFor(() => expect(page.state.reuploadReason).toBe('听不清'))
+  expect(page.state.context.workTitle).not.toBe('参演作品')
 })
 
 it('shows the invitation to somebody who comes while another person is answering it', async () => {

@@ -21,7 +21,7 @@ export async function findLostMaterial(
 ): Promise<LostMaterial> {
   if (!mayHaveArrived(failure)) return { state: 'missing' }
   const result = await fetchCastInvitation({ invitationId, capability })
-  if (!result.ok) return { state: 'unknown' }
+  if (!result.ok || result.data.decision.kind === 'account_mismatch') return { state: 'unknown' }
   const { invitation: now } = result.data
   if (now.mediaId && !before) return { state: 'unknown', now }
   return { state: !now.mediaId || now.mediaId === before?.mediaId ? 'missing' : 'arrived', now }

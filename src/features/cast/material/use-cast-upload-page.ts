@@ -95,6 +95,8 @@ export function useCastUploadPage() {
   }
 
   function nameWork(read: CastInvitationDetail): void {
+    // A guest was refused what names somebody. It is read once they are known.
+    if (read.state === 'account_mismatch') return
     invitation = read
     state.work = workOf(read)
     const roleName = read.roleName || state.context.roleName
