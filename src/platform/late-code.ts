@@ -15,6 +15,16 @@ export async function loadTwice<Code>(load: () => Promise<Code>): Promise<Code> 
   }
 }
 
+/** For what nobody has asked for: a lost connection only delays it, and nobody hears of it. */
+export async function loadInSilence<Code>(load: () => Promise<Code>): Promise<Code> {
+  try {
+    return await load()
+  } catch {
+    await pause(RETRY_MS)
+    return loadInSilence(load)
+  }
+}
+
 /**
  * Loads code that somebody waits for. A phone has it in its package. In a browser it may be lost for good: some browsers
  * never ask again for a script that they couldn't get, and a new version of the app takes the old scripts away. Then only

@@ -1,30 +1,18 @@
 import { shallowRef } from 'vue'
 import { lazyComponent } from '@/components/lazy-component'
-import { pause } from '@/lib/pause'
 import { afterFirstPicture } from '@/platform/first-picture'
-import { fetchCode } from '@/platform/late-code'
+import { fetchCode, loadInSilence } from '@/platform/late-code'
 
 type LateParts = typeof import('./late-parts')
-
-const RETRY_MS = 1500
 
 const importParts = (): Promise<LateParts> => import('./late-parts')
 
 let loading: Promise<LateParts> | undefined
 
-/** A lost connection only delays them. Nobody waits for them, so nobody hears of it. */
+/** Nobody waits for them. */
 export function loadLateParts(): Promise<LateParts> {
-  loading ??= load()
+  loading ??= loadInSilence(importParts)
   return loading
-}
-
-async function load(): Promise<LateParts> {
-  try {
-    return await importParts()
-  } catch {
-    await pause(RETRY_MS)
-    return load()
-  }
 }
 
 /** For a viewer who waits for them. */
@@ -38,9 +26,14 @@ export const whenLatePartsCome = (use: (parts: LateParts) => void): void =>
 export const haveLatePartsCome = shallowRef(false)
 whenLatePartsCome(() => (haveLatePartsCome.value = true))
 
-export const AdjacentOpeningFrame = lazyComponent(async () => ({ default: (await importParts()).AdjacentOpeningFrame }))
-export const NextVideoTransport = lazyComponent(async () => ({ default: (await importParts()).NextVideoTransport }))
-export const SoundInvitation = lazyComponent(async () => ({ default: (await importParts()).SoundInvitation }))
+// These come by themselves.
+export const AdjacentOpeningFrame = lazyComponent(async () => ({
+  default: (await loadLateParts()).AdjacentOpeningFrame,
+}))
+export const NextVideoTransport = lazyComponent(async () => ({ default: (await loadLateParts()).NextVideoTransport }))
+export const SoundInvitation = lazyComponent(async () => ({ default: (await loadLateParts()).SoundInvitation }))
+export const DanmakuLayer = lazyComponent(async () => ({ default: (await loadLateParts()).DanmakuLayer }))
+
+// These are asked for.
 export const DanmakuComposer = lazyComponent(async () => ({ default: (await importParts()).DanmakuComposer }))
-export const DanmakuLayer = lazyComponent(async () => ({ default: (await importParts()).DanmakuLayer }))
 export const HomeLandscapeLayer = lazyComponent(async () => ({ default: (await importParts()).HomeLandscapeLayer }))
