@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { emitAppVisibility } from '@/platform/app-visibility'
 import { messages } from '@/platform/messages/message-state'
 import { showScopedToast } from './scoped-toast'
 
@@ -15,6 +16,19 @@ it('takes a word back as soon as its page is left', () => {
   showScopedToast('已保存', () => isRelevant)
   vi.advanceTimersByTime(500)
   expect(shownText()).toBe('已保存')
+  isRelevant = false
+  vi.advanceTimersByTime(50)
+  expect(shownText()).toBeUndefined()
+})
+
+it('waits for somebody who is in another app, and takes back what no longer concerns them', () => {
+  let isRelevant = true
+  emitAppVisibility('hidden')
+  showScopedToast('保存失败', () => isRelevant)
+  vi.advanceTimersByTime(60_000)
+  emitAppVisibility('visible')
+  vi.advanceTimersByTime(1000)
+  expect(shownText()).toBe('保存失败')
   isRelevant = false
   vi.advanceTimersByTime(50)
   expect(shownText()).toBeUndefined()

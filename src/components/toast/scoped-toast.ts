@@ -1,3 +1,4 @@
+import { isAppVisible } from '@/platform/app-visibility'
 import { showToast } from '@/platform/messages'
 
 const DURATION_MS = 1800
@@ -12,16 +13,15 @@ export function showScopedToast(text: string, isRelevant?: () => boolean): void 
   const withdraw = showToast({ text, durationMs: DURATION_MS, position: 'bottom' })
   if (!isRelevant) return
 
+  // Nobody reads it while the app is in the background.
+  let readMs = 0
   const watch = setInterval(() => {
-    if (holds(isRelevant)) return
+    if (isAppVisible()) readMs += WATCH_INTERVAL_MS
+    if (holds(isRelevant) && readMs < DURATION_MS) return
     stop()
     withdraw()
   }, WATCH_INTERVAL_MS)
-  const end = setTimeout(() => stop(), DURATION_MS)
-  const stop = (): void => {
-    clearInterval(watch)
-    clearTimeout(end)
-  }
+  const stop = (): void => clearInterval(watch)
   stopWatching = stop
 }
 

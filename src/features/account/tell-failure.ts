@@ -28,8 +28,9 @@ export async function tellFailure<T extends Ending>(
   const ending = await deed
   const text = whatWentWrong(ending)
   if (!text || !isSamePerson()) return ending
-  if (!isHere() || isShown?.() === false) showToast({ text: `${about}：${text}`, durationMs: READING_MS })
-  else if (!isShown) showToast({ text, durationMs: READING_MS })
+  const tell = (words: string) => showToast({ text: words, durationMs: READING_MS, isFailure: true })
+  if (!isHere() || isShown?.() === false) tell(`${about}：${text}`)
+  else if (!isShown) tell(text)
   return ending
 }
 

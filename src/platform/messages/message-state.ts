@@ -1,4 +1,5 @@
 import { shallowReactive } from 'vue'
+import { isAppVisible, onAppVisibility } from '../app-visibility'
 
 export interface ToastOptions {
   text: string
@@ -6,6 +7,8 @@ export interface ToastOptions {
   icon?: 'none' | 'success' | 'loading'
   durationMs?: number
   position?: 'center' | 'bottom'
+  /** Others of this kind wait until it has been read, and all that comes while the app is in the background. */
+  isFailure?: boolean
 }
 
 export interface ModalOptions {
@@ -46,23 +49,46 @@ const TOAST_DURATION_MS = 2000
 export function createMessages() {
   const state = shallowReactive<MessageState>({ toast: undefined, modals: [], isDrawn: false })
   let lastId = 0
+  /** Runs while somebody can read the toast. */
   let timer: ReturnType<typeof setTimeout> | undefined
+  let waitingToasts: ShownToast[] = []
+
+  function putToast(toast: ShownToast | undefined): void {
+    clearTimeout(timer)
+    timer = undefined
+    state.toast = toast
+    if (isAppVisible()) beginToast()
+  }
+  function beginToast(): void {
+    if (state.toast) timer ??= setTimeout(putNextToast, state.toast.durationMs)
+  }
+  const putNextToast = (): void => putToast(waitingToasts.shift())
+  onAppVisibility((visibility) => visibility === 'visible' && beginToast())
 
   function hideToast(): void {
-    clearTimeout(timer)
-    state.toast = undefined
+    waitingToasts = []
+    putToast(undefined)
   }
 
-  /** Replaces an older toast. Gives the call that withdraws this one and leaves a newer one alone. */
-  function showToast({ icon = 'none', durationMs = TOAST_DURATION_MS, position = 'center', text }: ToastOptions) {
-    hideToast()
+  /** Replaces an older toast that needn't be read to its end. Gives the call that withdraws this one and leaves others alone. */
+  function showToast({
+    icon = 'none',
+    durationMs = TOAST_DURATION_MS,
+    position = 'center',
+    isFailure = false,
+    text,
+  }: ToastOptions): () => void {
     const id = ++lastId
-    const withdraw = (): void => {
-      if (state.toast?.id === id) hideToast()
+    const toast = { id, text, icon, durationMs, position, isFailure }
+    const mustWait = state.toast?.isFailure && (isFailure || !isAppVisible())
+    // Whoever tries again and again hears it once.
+    waitingToasts = waitingToasts.filter((waiting) => waiting.text !== text)
+    if (mustWait && state.toast?.text !== text) waitingToasts.push(toast)
+    else putToast(toast)
+    return () => {
+      waitingToasts = waitingToasts.filter((waiting) => waiting !== toast)
+      if (state.toast?.id === id) putNextToast()
     }
-    state.toast = { id, text, icon, durationMs, position }
-    timer = setTimeout(withdraw, durationMs)
-    return withdraw
   }
 
   function showModal(options: ModalOptions, choices: ShownModal['choices'] = []): Promise<ModalAnswer> {
@@ -92,6 +118,12 @@ export function createMessages() {
     return Boolean(modal)
   }
 
+  /** Nobody is left on its page to answer it. What the app itself offers stays. */
+  function cancelPageQuestion(): void {
+    const modal = state.modals.find(({ isDeed }) => !isDeed)
+    if (modal) dismissModal(modal)
+  }
+
   /** The layer comes and goes. Questions that are open when it goes were never answered. */
   function setDrawn(isDrawn: boolean): void {
     state.isDrawn = isDrawn
@@ -105,6 +137,7 @@ export function createMessages() {
     showModal: (options: ModalOptions) => showModal(options),
     showActionSheet,
     cancelOpenModal,
+    cancelPageQuestion,
     isModalOpen: () => state.modals.length > 0,
     setDrawn,
   }

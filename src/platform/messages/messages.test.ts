@@ -1,6 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { h, nextTick } from 'vue'
+import { emitAppVisibility } from '../app-visibility'
 import { createMessages, messages } from './message-state'
 import MessageLayer from './MessageLayer.vue'
 
@@ -17,6 +18,25 @@ it('withdraws its own toast only', () => {
   expect(state.toast?.text).toBe('已收藏')
   vi.advanceTimersByTime(500)
   expect(state.toast).toBeUndefined()
+})
+
+it('gives everybody the time to read what has failed, also when they were in another app', () => {
+  const { state, showToast } = createMessages()
+  const seen: (string | undefined)[] = []
+  const readFor = (ms: number): void => {
+    seen.push(state.toast?.text)
+    vi.advanceTimersByTime(ms)
+  }
+  emitAppVisibility('hidden')
+  showToast({ text: '已收藏' })
+  showToast({ text: '《月光》：保存失败', isFailure: true })
+  const withdraw = showToast({ text: '正在读取' })
+  for (let times = 0; times < 3; times += 1) showToast({ text: '登录设备：移除失败', isFailure: true })
+  vi.advanceTimersByTime(60_000)
+  withdraw()
+  emitAppVisibility('visible')
+  for (let times = 0; times < 3; times += 1) readFor(2000)
+  expect(seen).toEqual(['《月光》：保存失败', '登录设备：移除失败', undefined])
 })
 
 it('asks one question after the other, and says when one could not be shown', async () => {
