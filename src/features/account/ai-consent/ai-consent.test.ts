@@ -91,6 +91,18 @@ it.each([false, true])(
   },
 )
 
+it.each([
+  ['nobody who has gone on', [false, false], undefined],
+  ['whoever still waits', [false, true], '暂时无法确认授权，请重试'],
+])('tells %s that it could not be looked up', async (_, waiting, text) => {
+  hideToast()
+  signInAs('ana')
+  reply = { ...reply, version: 'unknown' }
+  const answers = waiting.map((isWanted) => ensureAiConsent({ prompt: false, isWanted: () => isWanted }))
+  expect(await Promise.all(answers)).toEqual([false, false])
+  expect(messages.state.toast?.text).toBe(text)
+})
+
 it('takes no consent to another version of the statement', async () => {
   signInAs('ana')
   reply = { version: 'ai.login.v2', sha256: aiConsentAcceptance.sha256, accepted: true }

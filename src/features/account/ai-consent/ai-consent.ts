@@ -1,6 +1,6 @@
 import { refuseCall } from '@/api/api-client-error'
 import { showToast } from '@/platform/messages'
-import { openPage, topPage } from '@/platform/page-host'
+import { openPage, topPage, waysFromHere } from '@/platform/page-host'
 import { aiConsentGate, aiConsentRequired, aiConsentScope, isAiConsentReady } from './ai-consent-gate'
 import { needsAiConsent } from './ai-consent-request-guard'
 
@@ -9,7 +9,8 @@ export const AI_CONSENT_ROUTE = '/pages/auth/ai-consent'
 /** The page to open once the user has agreed. */
 let returnUrl: string | undefined
 let isOpeningPage = false
-let prompt: { scope: string; accepted: Promise<boolean> } | undefined
+/** Nothing is accepted or refused when nobody could find out. */
+let prompt: { scope: string; accepted: Promise<boolean | undefined>; isTold?: true } | undefined
 
 export const setAiConsentReturnAddress = (url: string): void => void (returnUrl = url)
 export const forgetAiConsentReturnAddress = (): void => void (returnUrl = undefined)
@@ -20,35 +21,36 @@ export function takeAiConsentReturnAddress(): string | undefined {
   return url
 }
 
-/**
- * Gives whether the signed-in user has agreed, and opens the page that asks when they haven't. `isWanted` tells whether they still
- * wait for what needs it.
- */
-export async function ensureAiConsent({
-  prompt: mayAsk = true,
-  returnUrl: url,
-  isWanted = () => true,
-}: { prompt?: boolean; returnUrl?: string; isWanted?(): boolean } = {}): Promise<boolean> {
+interface ConsentQuestion {
+  prompt?: boolean
+  returnUrl?: string
+  /** Whether its user still waits for what needs the consent. */
+  isWanted?(): boolean
+}
+
+/** Gives whether the signed-in user has agreed and still waits, and opens the page that asks when they haven't agreed. */
+export async function ensureAiConsent(question: ConsentQuestion = {}): Promise<boolean> {
+  return (await hasAgreed(question)) && (question.isWanted?.() ?? true)
+}
+
+/** Whoever has gone on is neither asked nor told anything. */
+async function hasAgreed({ prompt: mayAsk = true, returnUrl: url, isWanted }: ConsentQuestion): Promise<boolean> {
   if (!aiConsentRequired()) return true
   const scope = aiConsentScope()
   if (!scope) return false
-  if (prompt?.scope !== scope) prompt = { scope, accepted: checkOrTell(scope) }
+  if (prompt?.scope !== scope) prompt = { scope, accepted: aiConsentGate.check().catch(() => undefined) }
   const own = prompt
   const isAccepted = await own.accepted
   if (prompt === own) prompt = undefined
-  if (aiConsentScope() !== scope || !isWanted()) return false
-  if (!isAccepted && mayAsk) void openConsentPage(url)
-  return isAccepted
-}
-
-async function checkOrTell(scope: string): Promise<boolean> {
-  try {
-    return await aiConsentGate.check()
-  } catch {
-    // A check that ends with its session concerns nobody any more.
-    if (aiConsentScope() === scope) showToast({ text: '暂时无法确认授权，请重试' })
-    return false
+  // A check that ends with its session concerns nobody any more.
+  if (aiConsentScope() !== scope) return false
+  if (isAccepted || isWanted?.() === false) return isAccepted === true
+  if (isAccepted === undefined && !own.isTold) {
+    own.isTold = true
+    showToast({ text: '暂时无法确认授权，请重试' })
   }
+  if (mayAsk) void openConsentPage(url)
+  return false
 }
 
 async function openConsentPage(url?: string): Promise<void> {
@@ -67,11 +69,12 @@ const notAgreed = () => refuseCall('forbidden', '请先同意 AI 数据使用说
  */
 export async function guardAiConsentRequest(url: string, method?: string, body?: unknown): Promise<void> {
   if (!needsAiConsent(url, method, body) || isAiConsentReady()) return
-  if (!(await ensureAiConsent())) throw notAgreed()
+  // It goes on without its user, too.
+  if (!(await hasAgreed({ isWanted: waysFromHere().isHere }))) throw notAgreed()
 }
 
 export function assertAiConsent(): void {
   if (isAiConsentReady()) return
-  void ensureAiConsent()
+  void ensureAiConsent({ isWanted: waysFromHere().isHere })
   throw notAgreed()
 }

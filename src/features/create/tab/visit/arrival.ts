@@ -64,8 +64,10 @@ export function createArrival(visit: Visit, { onArrived, onSession, onConsentMis
     startSession,
     async show(): Promise<void> {
       if (hasConsumerSession() && !isAiConsentReady()) {
-        if (!(await ensureAiConsent())) return onConsentMissing()
-        if (`/${topPage()?.route}` !== CREATE_TAB) return
+        const isHere = (): boolean => `/${topPage()?.route}` === CREATE_TAB
+        const hasAgreed = await ensureAiConsent({ isWanted: isHere })
+        if (!isHere()) return
+        if (!hasAgreed) return onConsentMissing()
       }
       arrive()
     },
