@@ -1,8 +1,10 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { defineComponent, h, nextTick, shallowReactive, useTemplateRef } from 'vue'
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { pause } from '@/lib/pause'
 import { isLayerOpen, useLayer } from './layers'
 import { PageStack, pressBack, relaunchPage, startPageHost } from './page-host'
+import { DOUBLE_TAP_MS } from './tap-guard'
 
 const NAMES = ['comments', 'report', 'picker', 'question']
 
@@ -84,4 +86,26 @@ it('keeps the newest on top, whatever is opened, stepped back or goes by itself'
     expect(focused()).toBe(open.at(-1) ?? '评论')
     expect(isLayerOpen()).toBe(open.length > 0)
   }
+})
+
+it('takes no second tap for what lies below a layer that has just gone', async () => {
+  const heard: string[] = []
+  const opener = stack.get<HTMLElement>('#opener').element
+  opener.addEventListener('click', () => heard.push('opener'))
+  const tap = (element: Element, clientY: number): void => {
+    element.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, clientY }))
+    element.dispatchEvent(new MouseEvent('click', { bubbles: true, clientY, detail: 1 }))
+  }
+  tap(opener, 600)
+  open.push('question')
+  await settle()
+  tap(stack.get('#question button').element, 600)
+  open.length = 0
+  await settle()
+  tap(opener, 610)
+  expect(heard).toEqual(['opener'])
+  tap(opener, 300)
+  await pause(DOUBLE_TAP_MS)
+  tap(opener, 600)
+  expect(heard).toEqual(['opener', 'opener', 'opener'])
 })

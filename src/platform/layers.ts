@@ -3,6 +3,7 @@ import { trapFocus } from './focus-trap'
 import { lastControl } from './last-control'
 import { topPage, tryUsePage, type PageRecord } from './page-host'
 import { pageEvents } from './page-host/host'
+import { createTapGuard } from './tap-guard'
 
 /** Up to here the numbers are a page's own, for what stands out on it. */
 const HIGHEST_ON_PAGE = 10
@@ -96,12 +97,14 @@ function openLayer(layer: OpenLayer): () => void {
       layer.back()
       return true
     })
+  const guard = createTapGuard()
   openLayers.push(layer)
   void nextTick(() => openLayers.includes(layer) && takeFocus(layer))
   return () => {
     document.removeEventListener('keydown', onKeydown)
     stopListening?.()
     giveFocusBack(layer)
+    guard.leave()
   }
 }
 

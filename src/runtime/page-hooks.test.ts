@@ -1,7 +1,9 @@
+import { mount } from '@vue/test-utils'
 import { expect, it, vi } from 'vitest'
 import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { createMinorModeState, minorMode } from '@/features/minor-mode/minor-mode-state'
-import { relaunchPage, startPageHost, topPage } from '@/platform/page-host'
+import { messages } from '@/platform/messages/message-state'
+import { goBack, openPage, PageStack, relaunchPage, startPageHost, topPage } from '@/platform/page-host'
 import { signInAs, signOut } from '../../tests/support/account-app'
 import { installSharedPageHooks } from './page-hooks'
 
@@ -26,4 +28,37 @@ it.each([
   removeHooks()
   signOut()
   Object.assign(minorMode.state, createMinorModeState().state)
+})
+
+function leaveApp(isHidden: boolean): void {
+  Object.defineProperty(document, 'hidden', { configurable: true, value: isHidden })
+  document.dispatchEvent(new Event('visibilitychange'))
+}
+
+it('answers a question with no once its page is covered or closed, and keeps it for who has only left the app', async () => {
+  startPageHost({ pages: () => () => Promise.resolve({ default: { render: () => null } }), hooks: {} })
+  const stack = mount(PageStack)
+  messages.setDrawn(true)
+  const removeHooks = installSharedPageHooks()
+  await relaunchPage('/pages/me/settings')
+  await openPage('/pages/consume/drama-detail')
+
+  const opening = openPage('/pages/consume/author-profile')
+  const episode = messages.showActionSheet(['第 1 集', '第 2 集'])
+  const update = messages.showModal({ title: '发现新版本', isDeed: true })
+  leaveApp(true)
+  leaveApp(false)
+  expect(messages.state.modals).toHaveLength(2)
+  await opening
+  expect(await episode).toBeUndefined()
+  expect(messages.state.modals.map(({ title }) => title)).toEqual(['发现新版本'])
+
+  const closing = goBack()
+  const deletion = messages.showModal({ title: '删除？' })
+  await closing
+  expect(await deletion).toBe('cancelled')
+  messages.setDrawn(false)
+  expect(await update).toBe('unavailable')
+  removeHooks()
+  stack.unmount()
 })

@@ -3,18 +3,27 @@ import { isRouteAllowedInMinorMode, minorModeRedirect } from '@/features/minor-m
 import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
 import { withQuery } from '@/lib/query'
 import { applyAppFontSize } from '@/platform/app-font-runtime'
+import { cancelPageQuestion } from '@/platform/messages'
 import { addPageHooks, relaunchPage, switchTab, topPage, type PageRecord } from '@/platform/page-host'
 import { neighbours } from './neighbours'
 import { isAtSignIn } from './sign-in-gate'
 
 const HOME = '/pages/consume/home'
 
-/** What happens on every page of the app, before the page's own hooks. */
+/** What happens on every page of the app, before the page's own hooks. Gives the remover. */
 export function installSharedPageHooks(): () => void {
   const gate = getStartupGate()
+  let shownPage: PageRecord | undefined
+
+  /** A quick tap before may have led on while the question came. Whoever only leaves the app finds it again. */
+  function cancelQuestionOf(page: PageRecord): void {
+    if (page === shownPage && page !== topPage()) cancelPageQuestion()
+  }
+
   return addPageHooks({
     load: () => applyAppFontSize(),
     show(page) {
+      shownPage = page
       applyAppFontSize()
       void recheckMinorMode(page)
       if (isRouteAllowedInMinorMode(`/${page.route}`)) neighbours.welcomeReward?.pageShow(page)
@@ -24,8 +33,12 @@ export function installSharedPageHooks(): () => void {
       gate.pageReady(page.route, page)
       neighbours.welcomeReward?.pageReady(page)
     },
-    hide: (page) => neighbours.welcomeReward?.pageHide(page),
+    hide(page) {
+      cancelQuestionOf(page)
+      neighbours.welcomeReward?.pageHide(page)
+    },
     unload(page) {
+      cancelQuestionOf(page)
       gate.pageUnloaded(page.route, page)
       neighbours.welcomeReward?.pageHide(page)
     },
