@@ -85,6 +85,20 @@ it.each(seedsOr([1, 5, 6, 8]))(
   },
 )
 
+it('lets somebody write as soon as the talk is read, however long its story takes', async () => {
+  // A list that has no height is never shown.
+  vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(1)
+  await keepTalk()
+  await start()
+  fateOf = (address) => (/loops|stories/.test(address) ? 'silent' : 'answered')
+  await pass(100)
+  const field = app?.root.querySelector<HTMLTextAreaElement>('[aria-label="输入消息"]')
+  if (field) field.value = '还有一件事。'
+  field?.dispatchEvent(new Event('input'))
+  await pass(2400)
+  expect(app?.root.querySelector('[aria-label="发送"]')?.getAttribute('aria-disabled')).toBe('false')
+})
+
 it('lets a contract be answered whose story was slow, and whose teller came back to it without a network', async () => {
   await keepTalk()
   await start()

@@ -209,8 +209,8 @@ export function useCreateTab() {
   }
 
   /**
-   * What was open before is shown while its story is read; a chat that is new here waits for it, though not for long,
-   * and one without a word of its teller's not at all.
+   * What was open before is shown while its story is read, also from the phone's copy: one can speak there at once. A chat that
+   * is new here waits for it, though not for long, and one without a word of its teller's not at all.
    */
   async function readStory(isLive: () => boolean): Promise<void> {
     void materials.reloadStories()
@@ -219,7 +219,7 @@ export function useCreateTab() {
       .then(() => (isLive() ? story.restore(isLive) : undefined))
       .finally(() => void (isLive() && ending.release()))
     const hasWords = conversation.messages.value.some(({ role }) => role === 'user')
-    if (hasWords && !room.isReady.value)
+    if (hasWords && !room.isReady.value && !ending.isKept.value)
       await settleWithin(reading, STORY_PATIENCE_MS, () => new Error()).catch(() => undefined)
   }
 
