@@ -223,6 +223,7 @@ export function useCreateTab() {
       await settleWithin(reading, STORY_PATIENCE_MS, () => new Error()).catch(() => undefined)
   }
 
+  // The chat tells the other rooms that it is left, so they forget after it.
   const forgetPerson = [
     voice.forget,
     network.disarm,
@@ -237,6 +238,7 @@ export function useCreateTab() {
     writing.forget,
   ]
   const endings: Record<Ending, readonly (() => void)[]> = {
+    // The phone keeps its copy before a reply is broken off: half of it would pass for the whole.
     hide: [
       network.stop,
       turns.forgetSends,
@@ -247,6 +249,7 @@ export function useCreateTab() {
       writing.rest,
       arrival.forgetSession,
     ],
+    // The copy comes first here, too.
     unload: [
       network.dispose,
       chats.reset,
@@ -258,8 +261,10 @@ export function useCreateTab() {
       writing.rest,
       turns.stopKeepingDrafts,
     ],
+    // What was spoken in the chat before goes first, or it would take along what waits in this one.
     'other-chat': [voice.forget, visit.leaveChat, conversation.interruptAutoRead, writing.leaveChat, voice.showWaiting],
     'other-user': forgetPerson,
+    // All this belongs to the chat that is still open; the next one is opened after it.
     switch: [
       voice.forget,
       chats.close,

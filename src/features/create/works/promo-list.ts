@@ -7,9 +7,8 @@ export interface PromoReview {
 }
 
 export function promoVideoStatusLabel({ reviewStatus, finalCutState }: PromoReview): string {
-  const { label, phase, offers } = promoReviewOf(reviewStatus)
-  const isUnsent = phase === 'open' && offers === 'publishing'
-  return isUnsent && finalCutState === 'unconfirmed' ? '未完成' : label
+  const isUnfinished = reviewStatus === 'draft' && finalCutState === 'unconfirmed'
+  return isUnfinished ? '未完成' : promoReviewOf(reviewStatus).label
 }
 
 export function promoShareCenterUrl({ assetId }: { assetId: string }, options: { play?: boolean } = {}): string {
