@@ -74,6 +74,19 @@ it('confirms the whole outline with the version that was read', async () => {
   expect(drawer.emitted('action')).toHaveLength(1)
 })
 
+it.each([
+  ['讨论本章', { chapterId: 'c1' }, {}],
+  ['确认本章', { chapterId: 'c2' }, {}],
+  ['生成人物侧写', {}, { project: null }],
+  ['继续采访', {}, { project: null }],
+])('shows that it works on "%s"', async (label, view, more) => {
+  drawer = open(view, more)
+  await button(label)?.trigger('click')
+  await drawer.setProps({ busy: true })
+  expect(drawer.findAll('[aria-busy]').map((one) => one.text())).toEqual([expect.stringContaining(label)])
+  expect(drawer.get('[aria-busy]').text()).toContain('提交中…')
+})
+
 it('takes no yes to a way of telling before one is chosen, and says why', async () => {
   const method = (selectedOptionId?: string) => {
     const content = { options: [{ id: 'letter', title: '写一封信' }], selectedOptionId }

@@ -1,0 +1,18 @@
+import { mount } from '@vue/test-utils'
+import { expect, it } from 'vitest'
+import { createAnswerSession } from '../invitation/answer-session'
+import H5ChatScreen from './H5ChatScreen.vue'
+
+it.each([
+  ['查询提交结果', '查询中…'],
+  ['重试原回答', '提交中…'],
+])('shows that it works on "%s", while nobody knows yet whether an answer has arrived', async (label, waitLabel) => {
+  const session = { ...createAnswerSession('i1'), phase: 'unknown' as const }
+  const screen = mount(H5ChatScreen, {
+    props: { session, loading: false, recoveryBusy: false, canRetryOriginal: true },
+  })
+  const button = screen.findAll('button').find((one) => one.text() === label)
+  await button?.trigger('click')
+  await screen.setProps({ recoveryBusy: true })
+  expect(screen.findAll('[aria-busy]').map((one) => one.text())).toEqual([expect.stringContaining(waitLabel)])
+})
