@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
-import { topPage } from '@/platform/page-host'
+import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
 import { findSamplePerson } from '../../../../../service/people'
 import { placeAt, supporterCountOf } from '../../../../../service/premieres/evening'
@@ -18,6 +18,7 @@ import { useParticipationResult } from './use-participation-result'
 beforeEach(() => void vi.useFakeTimers({ now: Date.parse('2026-12-24T12:00:00Z') }))
 afterEach(() => {
   closePageSetups()
+  messages.hideToast()
   vi.restoreAllMocks()
   vi.useRealTimers()
 })
@@ -43,13 +44,12 @@ async function openInvited(threshold: number, chance?: ReturnType<typeof createC
   function openSheet(invitation: OpenedInvitation) {
     const scope = effectScope()
     const steps: string[] = []
-    const tell = {
+    const sheet = {
+      title: () => page.result.dramaTitle.value,
       step: (step: string) => void steps.push(step),
       confirmed: page.result.confirm,
-      failedElsewhere: () => void steps.push('told elsewhere'),
-      isHere: () => topPage() === page.record,
     }
-    const flow = scope.run(() => useParticipation(invitation, tell))
+    const flow = scope.run(() => useParticipation(invitation, sheet))
     if (!flow) throw new Error('no sheet')
     return { ...flow, steps, close: () => scope.stop() }
   }
@@ -122,28 +122,29 @@ it('asks a friend for the code they have whose browser has loaded the page anew,
   expect(openPageSetup(() => useInvitation(SUCCESS), other.query).result.isAnswering.value).toBe(false)
 })
 
-it('opens nothing for a friend who has closed the sheet', async () => {
-  const { opened, sheet, newestCode } = await openAtCode()
+it.each([
+  { where: 'the sheet', isInTime: true },
+  { where: 'the sheet', isInTime: false },
+  { where: 'the page', isInTime: true },
+  { where: 'the page', isInTime: false },
+])('gives a seat to a friend who sends their code and closes $where, or says why not: $isInTime', async (sent) => {
+  const { evening, opened, leave, sheet, newestCode } = await openAtCode()
+  if (!sent.isInTime) evening.gathering = { threshold: 2, deadlineAtMs: Date.now() }
   const answer = sheet.verify(newestCode())
-  await vi.advanceTimersByTimeAsync(70)
+  if (sent.where === 'the page') leave()
   sheet.close()
-  await vi.advanceTimersByTimeAsync(5000)
+  await vi.advanceTimersByTimeAsync(1000)
   await answer
-  expect([opened, sheet.steps]).toEqual([[], ['submitting']])
+  const why = sent.isInTime ? undefined : '《雨停之前别回头》：助力已截止，这场首映礼没有成行'
+  expect([opened, sheet.steps, messages.state.toast?.text]).toEqual([[], ['submitting'], why])
+  expect(supporterCountOf(evening)).toBe(sent.isInTime ? 1 : 0)
 })
 
-it.each([
-  ['gives a seat to', true, ['submitting']],
-  ['tells', false, ['submitting', 'told elsewhere']],
-])('%s a friend who sends their code and leaves the page', async (_name, isInTime, steps) => {
-  const { evening, opened, leave, sheet, newestCode } = await openAtCode()
-  if (!isInTime) evening.gathering = { threshold: 2, deadlineAtMs: Date.now() }
-  const answer = sheet.verify(newestCode())
-  leave()
+it('takes no seat for a friend who closes the sheet before they send their code', async () => {
+  const { evening, opened, sheet } = await openAtCode()
   sheet.close()
   await vi.advanceTimersByTimeAsync(5000)
-  await answer
-  expect([opened, sheet.steps, supporterCountOf(evening)]).toEqual([[], steps, isInTime ? 1 : 0])
+  expect([opened, sheet.otp.value.phase, supporterCountOf(evening)]).toEqual([[], 'idle', 0])
 })
 
 it('says in the words of the server why a friend comes too late', async () => {

@@ -1,31 +1,31 @@
+import { otpMessageText } from '../../lobby/otp-message-text'
 import { computed, onScopeDispose, shallowRef } from 'vue'
+import { tellFailure } from '@/features/account/tell-failure'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { createOtpChallengeMachine } from '../../tickets/otp-challenge-machine'
 import { participate, requestParticipantOtp, verifyParticipantOtp } from '../../tickets/participant-client'
 import { createParticipantIdCache, participantCapabilities } from '../../tickets/participant-ids'
 import { participationReceipts } from '../../tickets/participation-receipts'
 import { createParticipationRunner } from '../../tickets/participation-runner'
-import { readSentCode } from '../../tickets/sent-code'
+import { forgetSentCode, readSentCode } from '../../tickets/sent-code'
 import { typedPhoneE164 } from '../../tickets/typed-phone'
 import type { OpenedInvitation } from './use-invitation'
 
 /** `invalid`: the invitation's token is gone. */
 export type ParticipationStep = 'submitting' | 'failed' | 'invalid'
 
-interface Listeners {
+interface Sheet {
+  /** Of the drama. */
+  title(): string
   step(step: ParticipationStep): void
   confirmed(ticketId: string): void
-  /** The friend isn't there to read the message. */
-  failedElsewhere(): void
-  /** Whether the page of the sheet is on top. */
-  isHere(): boolean
 }
 
 /**
- * A friend's way from their phone number to a ticket. It ends with the sheet that it belongs to, and so do late answers. But who
- * sends their code and leaves the page gets their seat: the code is used up.
+ * A friend's way from their phone number to a ticket. It ends with the sheet that it belongs to, until their code is sent: then the
+ * code is used up, and they get their seat also without the sheet.
  */
-export function useParticipation({ handle, premiereId }: OpenedInvitation, tell: Listeners) {
+export function useParticipation({ handle, premiereId }: OpenedInvitation, sheet: Sheet) {
   const machine = createOtpChallengeMachine(premiereId, (state) => void (otp.value = state))
   const otp = shallowRef(machine.state())
   const isTakingPart = shallowRef(false)
@@ -33,7 +33,12 @@ export function useParticipation({ handle, premiereId }: OpenedInvitation, tell:
     machine,
     runner: createLatestRequestRunner(),
     ids: createParticipantIdCache(),
-    receipts: participationReceipts,
+    // For the page that tells of the seat. No such page comes after a sheet that was closed, but maybe one for the next friend.
+    receipts: {
+      ...participationReceipts,
+      begin: () => (isOver ? 0 : participationReceipts.begin()),
+      write: (...receipt) => isOver || participationReceipts.write(...receipt),
+    },
     requestParticipantOtp,
     verifyParticipantOtp,
     participate,
@@ -52,8 +57,9 @@ export function useParticipation({ handle, premiereId }: OpenedInvitation, tell:
 
   // What was confirmed waits for the page that tells about it.
   onScopeDispose(() => {
-    const goesOn = isTakingPart.value && !tell.isHere()
-    if (!isOver && !goesOn) runner.cancel()
+    // It is being used up: whoever answers next is asked for their number.
+    if (isTakingPart.value) forgetSentCode()
+    else if (!isOver) runner.cancel()
     isOver = true
   })
 
@@ -66,21 +72,23 @@ export function useParticipation({ handle, premiereId }: OpenedInvitation, tell:
 
     async request(phone: string): Promise<void> {
       const invitation = readInvitation()
-      if (!invitation) return tell.step('invalid')
+      if (!invitation) return sheet.step('invalid')
       await runner.request({ ...invitation, phoneE164: typedPhoneE164(phone) })
     },
 
     async verify(code: string): Promise<void> {
       if (isTakingPart.value) return
       isTakingPart.value = true
-      tell.step('submitting')
-      const result = await runner.verify(code)
-      if (!result.ok && result.kind !== 'stale' && !tell.isHere()) tell.failedElsewhere()
+      sheet.step('submitting')
+      const verifying = runner.verify(code)
+      const problem = verifying.then(({ ok }) => (ok ? null : otpMessageText(otp.value.message)))
+      await tellFailure(`《${sheet.title() || '首映礼'}》`, problem, () => !isOver)
+      const result = await verifying
       if (isOver) return
       isTakingPart.value = false
-      if (!result.ok) return tell.step('failed')
+      if (!result.ok) return sheet.step('failed')
       isOver = true
-      tell.confirmed(result.data.ticketId)
+      sheet.confirmed(result.data.ticketId)
     },
   }
 }
