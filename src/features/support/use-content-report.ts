@@ -3,6 +3,7 @@ import * as v from 'valibot'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { keptField, partsOf } from '@/features/account/kept-words'
+import { tellFailure } from '@/features/account/tell-failure'
 import type { ImagePickFailure } from '@/features/images/validate-picked-images'
 import { randomHex } from '@/platform/random'
 import { buildReportDescription } from './report-description'
@@ -137,7 +138,8 @@ export function useContentReport(options: ContentReportOptions) {
       form.request = request
       const sending = words.beginSending()
       form.isSubmitting = true
-      const result = await submit(request)
+      const isShown = (): boolean => current === generation && target().open
+      const result = await tellFailure('举报', submit(request), isShown)
       // Nobody has seen this answer, so the same report is offered once more when its target is opened again.
       if (current !== generation) return
       if (result.ok) {

@@ -41,7 +41,7 @@ beforeEach(async () => {
 })
 
 it('goes its ways while it is on top', async () => {
-  ways.toast({ text: '已保存', about: '《月光》' })
+  ways.toast({ text: '已保存' })
   expect(toast()).toBe('已保存')
   await ways.open(STORY)
   await goBack()
@@ -58,8 +58,6 @@ it('leaves alone whoever has gone on, and closes below them', async () => {
   await ways.close()
   await ways.close()
   expect(paths()).toEqual(['/pages/me/settings', STORY])
-  ways.toast({ text: '没有保存', about: '《月光》' })
-  expect(toast()).toBe('《月光》：没有保存')
 })
 
 it.each([

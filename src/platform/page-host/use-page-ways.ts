@@ -7,11 +7,6 @@ import { usePage } from './use-page'
 
 const HAS_GONE_ON: NavigationOutcome = { ok: false, reason: 'cancelled' }
 
-interface PageToast extends ToastOptions {
-  /** The name of what it is about. With it the user hears of it on any page: for what they began here and believe done. */
-  about?: string
-}
-
 export type PageWays = ReturnType<typeof waysOf>
 
 /**
@@ -52,9 +47,9 @@ function waysOf(page: PageRecord | undefined) {
       return outcome
     },
 
-    toast({ about, ...toast }: PageToast): void {
+    /** What somebody has begun, and believes done, tells its failures with `tellFailure` (`features/account`). */
+    toast(toast: ToastOptions): void {
       if (isHere()) showToast(toast)
-      else if (about) showToast({ ...toast, text: `${about}：${toast.text}` })
     },
   }
 }

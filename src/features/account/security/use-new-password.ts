@@ -3,6 +3,7 @@ import { goUp, onBackRequest, redirectPage, usePage } from '@/platform/page-host
 import { resetPassword } from '../password-reset'
 import { findResetToken } from '../reset-token'
 import { useSmsChallenge } from '../sign-in/use-sms-challenge'
+import { tellFailure } from '../tell-failure'
 import { usePasswordReceipt } from './use-password-receipt'
 
 /** Sets the password of somebody who had forgotten it. The code that was typed on the page before goes with it. */
@@ -15,7 +16,8 @@ export function useNewPassword() {
   onBackRequest((origin) => origin === 'user' && form.isSubmitting)
 
   async function reset(): Promise<void> {
-    const result = await resetPassword(token, form.password, form.confirmPassword)
+    const resetting = resetPassword(token, form.password, form.confirmPassword)
+    const result = await tellFailure('重设密码', resetting, () => true)
     if (result.ok) await showReceipt(result.data)
     else showFailure(result)
   }

@@ -8,6 +8,7 @@ import {
 } from '../password-reset'
 import { hasConsumerSession } from '../session-guard'
 import { useSmsChallenge } from '../sign-in/use-sms-challenge'
+import { tellFailure } from '../tell-failure'
 import { useSignedInPage } from '../use-signed-in-page'
 import { usePasswordReceipt } from './use-password-receipt'
 import { useSecurityFacts } from './use-security-facts'
@@ -28,7 +29,8 @@ export function usePasswordChange() {
   })
 
   async function change(): Promise<void> {
-    const result = await resetCurrentPassword(form.challengeId, form.code, form.password, form.confirmPassword)
+    const changing = resetCurrentPassword(form.challengeId, form.code, form.password, form.confirmPassword)
+    const result = await tellFailure('修改密码', changing, () => true)
     if (result.ok) return showReceipt(result.data)
     // A new password ends all sessions, this one too. When the answer was lost, that is all there is to see of it.
     if (hasConsumerSession()) showFailure(result)

@@ -9,8 +9,10 @@ import {
   usePage,
   usePageWays,
 } from '@/platform/page-host'
+import { accountFailure } from '../account-result'
 import { getConsumerLoginIdentity } from '../login-identity'
 import { usePhoneChallenge } from '../sign-in/use-phone-challenge'
+import { tellFailure } from '../tell-failure'
 import { useSignedInPage } from '../use-signed-in-page'
 import { clearCurrentPhoneProof, readCurrentPhoneProof } from './current-phone-proof'
 import { changePhoneNumber, sendNewPhoneCode } from './phone-change'
@@ -47,12 +49,13 @@ export function usePhoneChange() {
     const currentPhoneProof = readCurrentPhoneProof()
     if (!currentPhoneProof) return verifyAgain(EXPIRED)
     const { phone, code, challengeId } = form
-    const answer = await changePhoneNumber({ phone, code, currentPhoneProof, newPhoneChallengeId: challengeId })
-    // No code has been asked for yet, and the proof is as good as before.
-    if (!answer.ok && answer.kind === 'missing_token' && !challengeId) {
-      return showFailure({ kind: 'invalid_credentials' })
-    }
-    const result = await check(phone, answer)
+    const changing = changePhoneNumber({ phone, code, currentPhoneProof, newPhoneChallengeId: challengeId })
+    const checking = changing.then((answer) => {
+      // No code has been asked for yet, and the proof is as good as before.
+      const isUnasked = !answer.ok && answer.kind === 'missing_token' && !challengeId
+      return isUnasked ? accountFailure('invalid_credentials', '') : check(phone, answer)
+    })
+    const result = await tellFailure('更换手机号', checking, () => true)
     if (result.ok) return finish(result.data)
     if (result.kind !== 'missing_token') return showFailure(result)
     await verifyAgain(result.message)

@@ -1,5 +1,6 @@
 import { shallowReactive, watch } from 'vue'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
+import { tellFailure } from '@/features/account/tell-failure'
 import { useVisitor } from '@/features/account/use-visitor'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
@@ -124,10 +125,18 @@ export function useCastAcceptPage() {
   async function respond(action: 'accept' | 'reject'): Promise<void> {
     if (!acceptance || state.notice || state.standing || state.isBusy || state.isLoading) return
     state.isBusy = true
+    const answering = answer(acceptance.invitationId, action).then(() =>
+      state.notice?.kind === 'warning' ? state.notice.text : null,
+    )
+    await tellFailure(`参演「${state.context.roleName}」`, answering, () => true)
+    state.isBusy = false
+  }
+
+  async function answer(invitationId: string, action: 'accept' | 'reject'): Promise<void> {
     const { capability, isSample } = link
     const isOffline = (await readNetworkType()) === 'none'
     const result = await respondToCastInvitation({
-      invitationId: acceptance.invitationId,
+      invitationId,
       action,
       capability,
       visualSeed: isSample,
@@ -139,7 +148,6 @@ export function useCastAcceptPage() {
       const isOpen = result.outcomeUnknown && !isOffline
       tell(chineseTextOr(result.message, isOpen ? unknown : '操作失败，请重试'), 'warning')
     }
-    state.isBusy = false
   }
 
   /** When a connection breaks, browsers send the request again by themselves: what is refused may be the second try. */

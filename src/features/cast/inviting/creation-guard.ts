@@ -1,4 +1,5 @@
 import { ref } from 'vue'
+import { tellFailure } from '@/features/account/tell-failure'
 import { decodeOrNull } from '@/lib/decode'
 import { serverNowMs } from '@/platform/clock'
 import { createCastInvitation } from '../invitations'
@@ -7,9 +8,12 @@ import { castInvitationReceiptSchema, type CastInvitationReceipt } from '../reco
 const INVITATION_LIFE_MS = 7 * 24 * 3_600_000
 export const UNCONFIRMED_INVITATION = '邀请创建结果尚未确认，请先核对本视频的邀请记录，避免重复创建。'
 
+const REFUSED_INVITATION = '邀请创建失败，请核对视频状态后重试。'
+
 export interface InvitationOrder {
   assetId: string
   roleId: string
+  roleName: string
   /** Without one, anybody who holds the link may accept. */
   friendId?: string
 }
@@ -29,7 +33,7 @@ export function createInvitationGuard() {
   const unconfirmed = new Set<string>()
   let generation = 0
 
-  async function create({ assetId, roleId, friendId }: InvitationOrder): Promise<InvitationCreation> {
+  async function create({ assetId, roleId, roleName, friendId }: InvitationOrder): Promise<InvitationCreation> {
     if (sending.value) return failed('busy')
     const key = JSON.stringify([assetId, roleId, friendId ?? ''])
     const known = receipts.get(key)
@@ -38,7 +42,13 @@ export function createInvitationGuard() {
     const own = generation
     sending.value = true
     const expiresAt = new Date(serverNowMs() + INVITATION_LIFE_MS).toISOString()
-    const result = await createCastInvitation({ assetId, roleId, subjectUserId: friendId, expiresAt })
+    const creating = createCastInvitation({ assetId, roleId, subjectUserId: friendId, expiresAt })
+    const problem = creating.then((answer) => {
+      if (answer.ok) return null
+      return answer.outcomeUnknown ? UNCONFIRMED_INVITATION : REFUSED_INVITATION
+    })
+    await tellFailure(`「${roleName}」的参演邀请`, problem, () => own === generation)
+    const result = await creating
     if (own !== generation) return failed('dropped')
     sending.value = false
     if (!result.ok && !result.outcomeUnknown) return failed('refused', result.message)

@@ -132,10 +132,11 @@ export function useRoleInvitation(selectionChanged: () => void) {
 
   async function create(friend?: string): Promise<CastInvitationReceipt | null> {
     const isKnown = !friend || friendList.friends.value.some((one) => one.friendId === friend)
-    if (!canInvite.value || !isKnown || !session.isOpen()) return null
+    if (!canInvite.value || !role.value || !isKnown || !session.isOpen()) return null
     message.value = ''
     const own = selections
-    const result = await guard.create({ assetId: assetId.value, roleId: roleId.value, friendId: friend })
+    const { roleId: chosen, name: roleName } = role.value
+    const result = await guard.create({ assetId: assetId.value, roleId: chosen, roleName, friendId: friend })
     if (own !== selections) return null
     if (result.ok) return result.receipt
     message.value = result.reason === 'refused' ? '邀请创建失败，请核对视频状态后重试。' : result.message

@@ -119,7 +119,7 @@ export function useRoleSelectPage() {
     if (message) return change({ message })
     const { assetId, roleId, roleName: name, inviteCopy: copy } = view.value
     const shown = sharing.capture()
-    const creation = await guard.create({ assetId, roleId })
+    const creation = await guard.create({ assetId, roleId, roleName: name })
     if (!sharing.isCurrent(shown) || view.value.roleId !== roleId) return
     if (!creation.ok && creation.reason === 'busy') return
     if (!creation.ok && creation.reason !== 'incomplete') return change({ message: messageOf(creation) })
@@ -136,13 +136,13 @@ export function useRoleSelectPage() {
   }
 
   async function invitePlatform(): Promise<void> {
-    const { friendId, friends, assetId, roleId } = view.value
+    const { friendId, friends, assetId, roleId, roleName } = view.value
     if (!friendId) return change({ message: '请先选择平台好友' })
     const message = obstacle('视觉样例不提交真实邀请')
     if (message) return change({ message })
     if (!friends.some((friend) => friend.friendId === friendId)) return change({ message: '好友标识无效' })
     const isOwn = isCurrent
-    const creation = await guard.create({ assetId, roleId, friendId })
+    const creation = await guard.create({ assetId, roleId, roleName, friendId })
     if (!isOwn?.() || (!creation.ok && creation.reason === 'busy')) return
     change({ message: creation.ok ? `邀请已创建：${creation.receipt.invitationId}` : messageOf(creation) })
   }

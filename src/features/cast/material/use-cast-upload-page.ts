@@ -1,5 +1,6 @@
 import { shallowReactive } from 'vue'
 import { readSessionOwner } from '@/features/account/session-currency'
+import { tellFailure } from '@/features/account/tell-failure'
 import { useVisitor } from '@/features/account/use-visitor'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { chineseTextOr } from '@/lib/chinese-text'
@@ -160,19 +161,27 @@ export function useCastUploadPage() {
     if (!capability.trim()) return tell(NO_CAPABILITY)
     Object.assign(state, { isUploading: true, canSubmit: false })
     tell('正在上传素材…', 'info')
-    const isOffline = (await readNetworkType()) === 'none'
-    const result = await uploadCastMaterial({ invitationId, capability, filePath: selection.filePath })
-    if (result.ok) {
-      // They go along to the next page, which doesn't wait long for them.
-      await Promise.race([readNames(), pause(NAMES_WAIT_MS)])
-      await handOver(submission, result.data)
-    } else {
-      await explain(result, isOffline)
-      // What it says stands on the page, too.
-      if (!ways.isHere()) ways.toast({ text: state.notice?.text ?? '', about: `《${state.work.title}》` })
-    }
+    const sending = send(submission, { invitationId, capability, filePath: selection.filePath })
+    await tellFailure(`《${state.work.title}》`, sending, () => true)
     state.isUploading = false
     void readNames()
+  }
+
+  /** Gives what went wrong, if anything did. */
+  async function send(
+    begun: CastMaterialSubmission,
+    material: Parameters<typeof uploadCastMaterial>[0],
+  ): Promise<string | undefined> {
+    const isOffline = (await readNetworkType()) === 'none'
+    const result = await uploadCastMaterial(material)
+    if (!result.ok) {
+      await explain(result, isOffline)
+      return state.notice?.text
+    }
+    // They go along to the next page, which doesn't wait long for them.
+    await Promise.race([readNames(), pause(NAMES_WAIT_MS)])
+    await handOver(begun, result.data)
+    return undefined
   }
 
   /** The same file may be sent again: the server knows it. */

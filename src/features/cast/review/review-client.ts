@@ -142,28 +142,30 @@ export function createCastReviewClient(options: ReviewOptions) {
     return state.busy ? false : read()
   }
 
-  async function submit(action: CastReviewAction, reason = ''): Promise<void> {
-    if (isDisposed) return
+  /** Gives what went wrong with a decision that was sent. */
+  async function submit(action: CastReviewAction, reason = ''): Promise<string | undefined> {
+    if (isDisposed) return undefined
     const ownScope = scope()
     if (ownScope !== recordScope) {
       reads += 1
       dropPreview()
-      return change({ item: null, loading: false, blocked: true, message: '账号已变化，请重新读取。' })
+      return void change({ item: null, loading: false, blocked: true, message: '账号已变化，请重新读取。' })
     }
     const { item, busy, blocked, previewStatus, preview } = state
     const isReady = item && isCastReviewable(item) && !busy && !blocked && previewStatus === 'ready'
-    if (!isReady || !isCurrent(preview?.token)) return
-    if (action !== 'accept' && !reason.trim()) return change({ message: REASON_MISSING, isReasonMissing: true })
+    if (!isReady || !isCurrent(preview?.token)) return undefined
+    if (action !== 'accept' && !reason.trim()) return void change({ message: REASON_MISSING, isReasonMissing: true })
     dropPreview()
     change({ busy: true, blocked: true, message: '', isReasonMissing: false })
-    await server.sendDecision(item, action, reason.trim())
-    if (isDisposed) return
-    if (scope() !== ownScope) return change({ busy: false, item: null, blocked: true, message: '' })
+    const problem = await server.sendDecision(item, action, reason.trim())
+    if (isDisposed) return problem
+    if (scope() !== ownScope) return void change({ busy: false, item: null, blocked: true, message: '' })
     await read(true)
-    if (isDisposed) return
+    if (isDisposed) return problem
     change({ busy: false })
     // The page was left and shown again meanwhile, which ended that read.
     if (state.item && state.blocked && !isHidden) await load()
+    return state.item?.creatorReviewState === item.creatorReviewState ? problem : undefined
   }
 
   return {

@@ -1,5 +1,7 @@
+import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiRequestOptions, ApiResponse } from '@/api/request-client'
+import { chineseTextOr } from '@/lib/chinese-text'
 import { decodeOrNull } from '@/lib/decode'
 import { endOnArrival } from '@/platform/arrival'
 import { promoCastPath } from '../invitations'
@@ -41,10 +43,19 @@ export function createReviewRequests(ids: { assetId: string; invitationId: strin
         return null
       }
     },
-    /** Whether it failed or its answer was lost: the record tells what came of it. */
-    async sendDecision({ reviewRevision }: CastReviewRecord, action: CastReviewAction, reason: string): Promise<void> {
+    /** Gives what seems to have gone wrong. The record tells what came of it, also when the answer was lost. */
+    async sendDecision(
+      { reviewRevision }: CastReviewRecord,
+      action: CastReviewAction,
+      reason: string,
+    ): Promise<string | undefined> {
       const decision = { action, expectedRevision: reviewRevision, ...(action !== 'accept' && { reason }) }
-      await request(`${invitation}/review`, { method: 'POST', body: JSON.stringify(decision) }).catch(() => undefined)
+      try {
+        await request(`${invitation}/review`, { method: 'POST', body: JSON.stringify(decision) })
+        return undefined
+      } catch (error) {
+        return chineseTextOr(isRefusal(error) && failureFacts(error).message, '操作结果待确认，请重新进入核对')
+      }
     },
   }
 }

@@ -3,6 +3,7 @@ import { readSessionOwner, subscribeSessionChanges } from '@/features/account/se
 import { useAdmission } from '@/features/account/use-admission'
 import { keptText } from '@/features/account/kept-words'
 import { showScopedToast } from '@/components/toast/scoped-toast'
+import { tellFailure } from '@/features/account/tell-failure'
 import { onHide, onShow, onUnload, type PageRecord } from '@/platform/page-host'
 import { createCastReviewClient, INITIAL_CAST_REVIEW } from './review-client'
 import { hasCastMaterial, isCastReviewable } from './review-record'
@@ -39,9 +40,11 @@ export function useCastReviewPage() {
 
   /** What came of it stands with the person, who may be out of sight. */
   async function decide(action: CastReviewAction): Promise<void> {
+    if (!client) return
     const before = state.value.item?.creatorReviewState
     const sending = reason.beginSending()
-    await client?.submit(action, reason.value)
+    const { roleName } = reviewContextOf(state.value.item)
+    await tellFailure(`「${roleName}」的参演审核`, client.submit(action, reason.value), () => true)
     const { item } = state.value
     if (!item || item.creatorReviewState === before) return
     sending.hasArrived()

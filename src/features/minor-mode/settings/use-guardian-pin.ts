@@ -1,6 +1,7 @@
 import { ref, shallowRef, watch } from 'vue'
 import { minorModeCredentialMessage } from '../minor-mode-credential'
 import { manageMinorMode } from '../minor-mode-management'
+import { tellFailure } from '@/features/account/tell-failure'
 
 const LENGTH = 4
 const digitsOf = (typed: string): string => typed.replace(/\D/g, '').slice(0, LENGTH)
@@ -31,20 +32,21 @@ export function useGuardianPin(isDisabling: boolean, done: () => void) {
     error.value = check()
     if (error.value) return
     isBusy.value = true
-    try {
-      if (isDisabling) await manageMinorMode({ action: 'disable', pin: pin.value })
-      else {
-        await manageMinorMode({ action: 'enable', pin: pin.value, confirmation: confirmation.value })
-        isOn.value = true
-        pin.value = ''
-        confirmation.value = ''
-      }
-      done()
-    } catch (failure) {
-      error.value = minorModeCredentialMessage(failure)
-    } finally {
-      isBusy.value = false
+    const changing = manageMinorMode(
+      isDisabling
+        ? { action: 'disable', pin: pin.value }
+        : { action: 'enable', pin: pin.value, confirmation: confirmation.value },
+    )
+    const problem = changing.then(() => '', minorModeCredentialMessage)
+    error.value = await tellFailure('未成年人模式', problem, () => true)
+    isBusy.value = false
+    if (error.value) return
+    if (!isDisabling) {
+      isOn.value = true
+      pin.value = ''
+      confirmation.value = ''
     }
+    done()
   }
 
   return { pin, confirmation, error, isBusy, isOn, submit }

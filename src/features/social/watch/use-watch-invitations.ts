@@ -2,6 +2,7 @@ import { computed, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
+import { tellFailure } from '@/features/account/tell-failure'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
@@ -163,8 +164,13 @@ export function useWatchInvitations() {
       // Also when the phone was put away for a moment: else a second room would be made.
       const isCurrent = captureSessionCurrency()
       isBusy.value = true
-      batch ??= await begin(isCurrent)
-      if (batch && isCurrent()) await deliver(batch, isCurrent)
+      const inviting = async (): Promise<string | null> => {
+        batch ??= await begin(isCurrent)
+        if (batch && isCurrent()) await deliver(batch, isCurrent)
+        const isDone = mustEnter || (batch === null && status.value === '')
+        return isDone ? null : status.value
+      }
+      await tellFailure('共看邀请', inviting(), () => true)
       if (isCurrent()) isBusy.value = false
     },
   }

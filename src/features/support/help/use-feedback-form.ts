@@ -5,6 +5,7 @@ import { createReceiptSlot } from '@/features/account/receipt-slot'
 import { usePageVisit } from '@/features/account/page-visit'
 import { readSessionOwner } from '@/features/account/session-currency'
 import { keptField, partsOf } from '@/features/account/kept-words'
+import { tellFailure } from '@/features/account/tell-failure'
 import type { ImagePickFailure } from '@/features/images/validate-picked-images'
 import { codePointLength } from '@/lib/code-points'
 import { randomBase36 } from '@/platform/random'
@@ -98,7 +99,7 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
     const isSameOwner = visit.capture()
     const owner = readSessionOwner()
     const sending = words.beginSending()
-    const result = await submitTicket(form.request)
+    const result = await tellFailure('意见反馈', submitTicket(form.request), () => true)
     if (owner !== readSessionOwner()) return
     form.isSubmitting = false
     if (!result.ok) {

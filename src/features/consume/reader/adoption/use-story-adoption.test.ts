@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
 import { useStoryAdoption } from './use-story-adoption'
 
 type Confirm = Parameters<typeof useStoryAdoption>[0]['confirm']
@@ -52,7 +53,8 @@ it.each<[string, () => Answer | Promise<Answer>]>([
 ])('keeps asking after a failure: %s', async (message, reply) => {
   const { adoption, answer, log } = confirmOnce()
   await answer(0, reply())
-  expect([log.slice(1), adoption.target.value, adoption.confirming.value]).toEqual([[message], TARGET, false])
+  expect([log.length, adoption.target.value, adoption.confirming.value]).toEqual([1, TARGET, false])
+  expect(messages.state.toast?.text).toBe(message)
 })
 
 it('says nothing to whoever has come since', async () => {

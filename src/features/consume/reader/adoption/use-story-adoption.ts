@@ -1,4 +1,5 @@
 import { ref, shallowRef } from 'vue'
+import { tellFailure } from '@/features/account/tell-failure'
 import { withQuery } from '@/lib/query'
 
 /** A version that an AI has written, and that its author may take as theirs. */
@@ -36,30 +37,26 @@ export function useStoryAdoption({ confirm, captureValidity, notify, navigate }:
     const own = generation
     const isValid = captureValidity()
     confirming.value = true
-    const result = await confirmSafely(wanted)
+    const problem = await tellFailure('确认故事版本', send(wanted))
     if (own !== generation) return
     confirming.value = false
-    if (isValid()) settle(wanted, result)
-  }
-
-  /** Nothing when it ended in an exception, whenever that came. */
-  async function confirmSafely({ assetId, draftSequence }: AdoptionTarget): Promise<ConfirmationResult | undefined> {
-    try {
-      return await confirm(assetId, draftSequence)
-    } catch {
-      return undefined
-    }
-  }
-
-  function settle({ assetId, storyId }: AdoptionTarget, result: ConfirmationResult | undefined): void {
-    if (!result) return notify('确认未完成，请稍后重试')
-    if (!result.ok) return notify(result.message)
-    if (result.data.assetId !== assetId || result.data.state !== 'confirmed') {
-      return notify('确认结果不匹配，请刷新后重试')
-    }
+    if (problem || !isValid()) return
     target.value = undefined
     notify('版本已确认，请完善故事信息')
+    const { assetId, storyId } = wanted
     navigate(withQuery('/pages/create/story-info-editor', { assetId, storyId, first: 1 }))
+  }
+
+  /** Gives what went wrong, if anything did. */
+  async function send({ assetId, draftSequence }: AdoptionTarget): Promise<string | undefined> {
+    try {
+      const result = await confirm(assetId, draftSequence)
+      if (!result.ok) return result.message
+      const isWanted = result.data.assetId === assetId && result.data.state === 'confirmed'
+      return isWanted ? undefined : '确认结果不匹配，请刷新后重试'
+    } catch {
+      return '确认未完成，请稍后重试'
+    }
   }
 
   return {

@@ -1,5 +1,6 @@
 import { onScopeDispose, shallowRef } from 'vue'
 import { requireConsumerSession } from '@/features/account/session-guard'
+import { tellFailure } from '@/features/account/tell-failure'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import type { Failure } from '@/lib/result'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
@@ -88,7 +89,8 @@ export function useInvitePage() {
     if (!scope?.current()) return reset(CHANGED)
     change({ phase: 'sending' })
     const isFresh = beginRequest()
-    const result = await createInvite()
+    const own = requests
+    const result = await tellFailure(`《${view.value.form.title}》`, createInvite(), () => own === requests)
     if (!isFresh()) return
     if (!result.ok && isGone(result)) return reset(result.message)
     if (!result.ok) return change({ phase: 'ready', error: result.message, label: '发送失败，请重试' })

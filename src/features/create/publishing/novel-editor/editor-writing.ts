@@ -1,4 +1,5 @@
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { tellFailure } from '@/features/account/tell-failure'
 import { showToast } from '@/platform/messages'
 import type { NovelEditorCore } from './novel-editor-core'
 import type { EditorCover } from './novel-editor-cover'
@@ -16,6 +17,7 @@ export interface EditorServer {
 export const REAL_SERVER: EditorServer = { writeDetails, publishNovel }
 
 const CONFLICT = '版本冲突，请刷新后重试'
+const NOT_PUBLISHED = '发布没有完成，请重新进入查看'
 
 /** Saves and publishes. Both go on when the page is left, and it shows on return what became of them. */
 export function createEditorWriting(
@@ -25,7 +27,9 @@ export function createEditorWriting(
 ) {
   const { visit, story, standing, work, known, gate, isBusy, mayEdit, noteChange } = core
 
-  const notify = (text: string): void => void (visit.isShown() && showToast({ text }))
+  function notify(text: string): undefined {
+    if (visit.isShown()) showToast({ text })
+  }
 
   /** Nothing when somebody else has signed in meanwhile. */
   async function hold<T>(kind: 'saving' | 'publishing', write: () => Promise<T>): Promise<T | undefined> {
@@ -42,47 +46,57 @@ export function createEditorWriting(
 
   async function saveNovelMetadata(): Promise<void> {
     if (isBusy.value || story.hasConflict || !mayEdit()) return
+    await tellFailure(`《${story.details.title}》`, save())
+  }
+
+  /** Gives what went wrong, if anything did. */
+  async function save(): Promise<string | undefined> {
     const { novelId, revision, details } = story
     const outcome = await hold('saving', () => server().writeDetails({ novelId, revision, details }, known))
-    if (!outcome) return
-    if (outcome.kind === 'failed') return notify(saveFailureText(outcome.message))
+    if (!outcome) return undefined
+    if (outcome.kind === 'failed') return saveFailureText(outcome.message)
     story.revision = outcome.revision
     story.hasConflict = outcome.kind === 'conflict'
     updateNovelEditorDraft({ serverVersion: outcome.revision })
-    notify(story.hasConflict ? CONFLICT : '已保存')
+    return story.hasConflict ? CONFLICT : notify('已保存')
   }
 
   const mayPublish = (): boolean =>
     !isBusy.value && !story.hasConflict && !gate.value.publishBlocked && !cover.candidateUrl
 
   async function publish(): Promise<void> {
-    if (!mayPublish() || !(await resolvePendingCover('发布')) || !mayPublish()) return
-    const { novelId, details } = story
-    const outcome = await hold('publishing', () => server().publishNovel({ novelId, details }, known))
-    if (outcome) await applyPublishing(outcome)
+    if (mayPublish()) await tellFailure(`《${story.details.title}》`, handIn())
   }
 
-  async function applyPublishing(outcome: PublishOutcome): Promise<void> {
+  /** Gives what went wrong, if anything did. */
+  async function handIn(): Promise<string | undefined> {
+    // The page has said why.
+    if (!(await resolvePendingCover('发布')) || !mayPublish()) return visit.isShown() ? undefined : NOT_PUBLISHED
+    const { novelId, details } = story
+    const outcome = await hold('publishing', () => server().publishNovel({ novelId, details }, known))
+    if (!outcome) return undefined
+    const problem = applyPublishing(outcome)
+    if (visit.isShown()) void refresh()
+    return problem
+  }
+
+  function applyPublishing(outcome: PublishOutcome): string | undefined {
     switch (outcome.kind) {
       case 'submitted':
         Object.assign(standing, { isInReview: true, isReviewKnown: true })
-        notify('已提交审核')
-        break
+        return notify('已提交审核')
       case 'published':
-        if (!outcome.releaseId) notify('发布结果已确认，但发布详情暂不可用')
-        else if (visit.isShown()) return openPublishedNovel(visit, outcome.releaseId)
-        break
+        if (!outcome.releaseId) return notify('发布结果已确认，但发布详情暂不可用')
+        if (visit.isShown()) openPublishedNovel(visit, outcome.releaseId)
+        return undefined
       case 'private':
-        notify('已设为仅自己可见')
-        break
+        return notify('已设为仅自己可见')
       case 'conflict':
         story.hasConflict = true
-        notify(CONFLICT)
-        break
+        return CONFLICT
       case 'failed':
-        notify(outcome.message)
+        return outcome.message
     }
-    if (visit.isShown()) await refresh()
   }
 
   return { saveNovelMetadata, publishNovel: publish }

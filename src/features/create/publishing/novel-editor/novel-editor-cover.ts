@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { getAccountState } from '@/features/account/account-state'
+import { tellFailure } from '@/features/account/tell-failure'
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { normalizeCoverSource } from '@/lib/cover-credit'
 import { httpUrlOrNull } from '@/lib/http-url'
@@ -90,6 +91,12 @@ export function createNovelEditorCover(
     showScopedToast(story.hasConflict && !hadConflict ? CHANGED_ELSEWHERE : notice, visit.capture())
   }
 
+  /** The page reads the story again, and tells then how it went. Who has left it hears only that it may have failed. */
+  const tellOfCover = <T extends { ok: boolean }>(sending: Promise<T>): Promise<unknown> => {
+    const problem = sending.then(({ ok }) => (ok ? null : '封面可能没有更换，请重新进入核对'))
+    return tellFailure(`《${story.details.title}》`, problem, () => true)
+  }
+
   /** Gives false when the story can't be read. */
   async function refreshCoverResult(isCurrent: IsCurrent): Promise<boolean> {
     const record = await readStory(isCurrent)
@@ -131,7 +138,9 @@ export function createNovelEditorCover(
   const upload = (filePath: string): Promise<void> =>
     run('uploading', async (isCurrent) => {
       const previousCoverMediaId = cover.mediaId
-      const result = await uploadWorkCover({ ...owner(), filePath, previousCoverMediaId })
+      const uploading = uploadWorkCover({ ...owner(), filePath, previousCoverMediaId })
+      void tellOfCover(uploading)
+      const result = await uploading
       noteChange()
       if (!isCurrent()) return ''
       if (result.ok) {
@@ -199,7 +208,9 @@ export function createNovelEditorCover(
     const { candidateMediaId } = cover
     if (!candidateMediaId) return
     await run('deciding', async (isCurrent) => {
-      const result = await send({ ...owner(), candidateMediaId })
+      const sending = send({ ...owner(), candidateMediaId })
+      void tellOfCover(sending)
+      const result = await sending
       const isLost = !result.ok && mapCoverGenerationFailure({ ...result, code: result.serverCode }).outcomeUnknown
       noteChange()
       if (!isCurrent()) return ''

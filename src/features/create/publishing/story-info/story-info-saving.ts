@@ -1,4 +1,5 @@
 import { isOutcomeUnknown } from '@/api/api-client-error'
+import { tellFailure } from '@/features/account/tell-failure'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { showToast } from '@/platform/messages'
 import type { StoryInboxResult } from '../../stories/inbox/inbox-failure'
@@ -138,16 +139,31 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
     }
   }
 
+  /** The page has said why something wasn't done, but not to a creator who has left it. */
+  async function tellOfLoss(action: string, work: Promise<boolean>): Promise<boolean> {
+    const problem = work.then((isDone) => (isDone ? null : `${action}没有完成，请重新进入查看`))
+    await tellFailure(`《${state.form.title}》`, problem, core.isShown)
+    return work
+  }
+
   return {
     /** Gives whether the creator's own save is done. */
-    save: async (): Promise<boolean> => core.canAct() && save('creator'),
+    async save(): Promise<boolean> {
+      if (!core.canAct()) return false
+      return tellOfLoss('保存', save('creator'))
+    },
     /** For a service that reads the saved story. */
     ensureSaved: async (): Promise<boolean> => (!core.unconfirmedSave && !core.isDirty()) || save('ai'),
     async submit(): Promise<void> {
       if (!core.canAct()) return
       const isSameStory = core.captureStory()
       state.isSubmitting = true
-      if ((await settleCover('提交审核')) && (await save('creator')) && isSameStory()) await sendForReview(isSameStory)
+      const handIn = async (): Promise<boolean> => {
+        const isReady = (await settleCover('提交审核')) && (await save('creator')) && isSameStory()
+        if (isReady) await sendForReview(isSameStory)
+        return state.reviewState === 'reviewing'
+      }
+      await tellOfLoss('提交审核', handIn())
       state.isSubmitting = false
     },
   }

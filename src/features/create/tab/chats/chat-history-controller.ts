@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { shallowReactive, shallowReadonly } from 'vue'
 import { failureFacts } from '@/api/api-client-error'
 import { readRows } from '@/components/list/read-rows'
+import { tellFailure } from '@/features/account/tell-failure'
 import { decode } from '@/lib/decode'
 import { decodeChatHistoryPage, type ChatHistoryItem, type ChatHistoryPage } from './chat-history-page'
 import { validateChatTitle } from './chat-title'
@@ -114,6 +115,12 @@ export function createChatHistoryController({ load, rename, scope }: ChatHistory
     Object.assign(state, freshList())
   }
 
+  async function send(chatId: string, title: string): Promise<v.InferOutput<typeof renamedSchema>> {
+    const renamed = decode(renamedSchema, await rename({ chatId, title }))
+    if (renamed.chatId === chatId && !validateChatTitle(renamed.title)) return renamed
+    throw new Error('chat_rename_result_invalid')
+  }
+
   async function saveRename(): Promise<void> {
     const { editingChatId: chatId } = state
     if (!state.visible || chatId === null || state.renameSaving || !isOwn()) return
@@ -125,10 +132,15 @@ export function createChatHistoryController({ load, rename, scope }: ChatHistory
     const ownerThen = owner
     const isSameOwner = (): boolean => owner === ownerThen && isOwn()
     state.renameSaving = true
+    const sending = send(chatId, title)
+    const problem = sending.then(
+      () => null,
+      () => RENAME_UNCERTAIN,
+    )
+    void tellFailure(`「${title}」`, problem, () => renaming === own)
     try {
-      const renamed = decode(renamedSchema, await rename({ chatId, title }))
+      const renamed = await sending
       if (!isSameOwner()) return
-      if (renamed.chatId !== chatId || validateChatTitle(renamed.title)) throw new Error('chat_rename_result_invalid')
       state.items = state.items.map((item) => (item.chatId === chatId ? { ...item, title: renamed.title } : item))
       if (renaming === own) Object.assign(state, freshRename())
       if (!state.loading) return

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, readonly, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { tellFailure } from '@/features/account/tell-failure'
 import { whileSame } from '@/lib/while-same'
-import { showToast } from '@/platform/messages'
 import { usePageClock } from '@/platform/page-clock'
 import { createUuid } from '@/platform/random'
 import { clearHistory } from '../clear-history'
@@ -39,12 +39,12 @@ export function useHistoryCenter() {
     isAsking.value = false
     if (!wasAsked || !isStill() || isClearing) return
     isClearing = true
-    const result = await clearHistory({ reason: 'user_requested_clear', idempotencyKey: createUuid() })
+    const clearing = clearHistory({ reason: 'user_requested_clear', idempotencyKey: createUuid() })
+    const result = await tellFailure('浏览历史', clearing)
     isClearing = false
     if (!isStill()) return
     notice.value = result.ok ? `已清空 ${result.data.deletedCount} 条记录` : ''
     if (result.ok) return list.empty()
-    showToast({ text: result.message })
     // It may have been cleared all the same.
     if (result.kind === 'unknown') await list.refresh()
   }

@@ -1,6 +1,7 @@
 import { readonly, shallowRef, watch } from 'vue'
 import type { PageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { tellFailure } from '@/features/account/tell-failure'
 import { showModal } from '@/platform/messages'
 import { redirectPage, usePage } from '@/platform/page-host'
 import { deletePromoVideo } from '../../uploads/delete-promo-video'
@@ -23,6 +24,7 @@ const FAILURES: Readonly<Record<string, string>> = {
 
 interface DeletedVideo {
   assetId(): string
+  title(): string
   mayBeDeleted(): boolean
   isOnShow(): boolean
 }
@@ -44,11 +46,14 @@ export function usePromoDeletion(video: DeletedVideo, visit: PageVisit) {
     const isSameSession = captureSessionCurrency()
     isPending.value = true
     failure.value = ''
-    const result = await deletePromoVideo(video.assetId())
+    const deleting = deletePromoVideo(video.assetId()).then((result) =>
+      result.ok ? '' : (FAILURES[result.kind] ?? '删除宣发视频失败，请重试'),
+    )
+    const problem = await tellFailure(`《${video.title()}》`, deleting, () => true)
     isPending.value = false
     if (!isSameSession()) return
-    if (result.ok) isDone.value = true
-    else failure.value = FAILURES[result.kind] ?? '删除宣发视频失败，请重试'
+    failure.value = problem
+    isDone.value = !problem
   }
 
   return {

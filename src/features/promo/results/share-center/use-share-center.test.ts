@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { messages } from '@/platform/messages/message-state'
 import { sampleEntry } from '../../../../../tests/support/home-feed'
 import { openFeedApp, type FeedApp } from '../../../../../tests/support/home-page'
@@ -118,6 +119,18 @@ it('shows a private story to its owner alone', async () => {
   expect(view.value.originalStory).toBeUndefined()
   const { view: others } = await open()
   expect(others.value.originalStory).toBeUndefined()
+})
+
+it('tells an owner who has left the page that a video is still there', async () => {
+  messages.setDrawn(true)
+  app.server.answers[`DELETE ${VIDEO.slice(4)}`] = () => ({ status: 503, error: 'promo_delete_busy' })
+  const { center, close } = await open()
+  void center.deletePromo()
+  messages.state.modals[0]?.answer('confirmed')
+  await nextTick()
+  close()
+  await pass()
+  expect(app.toast()).toBe('《先导预告》：上传正在收尾，请稍后重试')
 })
 
 it('keeps what it shows when a later answer fails', async () => {

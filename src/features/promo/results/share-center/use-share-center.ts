@@ -62,7 +62,12 @@ export function useShareCenter() {
   const review = computed(() => promoReviewOf(video.value?.reviewStatus ?? 'unknown'))
   const canDelete = computed(() => status.value === 'ready' && review.value.offers === 'publishing')
   const deletion = usePromoDeletion(
-    { assetId: () => assetId.value, mayBeDeleted: () => canDelete.value, isOnShow: () => isActive.value },
+    {
+      assetId: () => assetId.value,
+      title: () => video.value?.title ?? '宣发视频',
+      mayBeDeleted: () => canDelete.value,
+      isOnShow: () => isActive.value,
+    },
     visit,
   )
 

@@ -2,6 +2,7 @@ import { readonly, ref } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import type { PageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { tellFailure } from '@/features/account/tell-failure'
 import { readUntil } from '@/lib/read-until'
 import { showModal, showToast } from '@/platform/messages'
 import { onHide } from '@/platform/page-host'
@@ -53,11 +54,15 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
 
   const isReady = (): boolean => !isPublishing.value && !owned.isPending.value
 
-  async function alone(work: (isCurrent: () => boolean, isSamePerson: () => boolean) => Promise<void>): Promise<void> {
+  /** `work` gives what went wrong, if anything did. */
+  async function alone(
+    title: string,
+    work: (isCurrent: () => boolean, isSamePerson: () => boolean) => Promise<string | undefined>,
+  ): Promise<void> {
     const isCurrent = visit.capture()
     isPublishing.value = true
     try {
-      await work(isCurrent, captureSessionCurrency())
+      await tellFailure(`《${title}》`, work(isCurrent, captureSessionCurrency()))
     } finally {
       if (isCurrent()) isPublishing.value = false
     }
@@ -76,24 +81,26 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
     const scope = owned.pendingScope()
     if (!drama || !scope || !isReady() || !dramaPublishStatus(drama).canPublish) return
     if (hasPendingDramaOperation(scope)) return owned.load()
-    await alone(async (isCurrent, isSamePerson) => {
+    await alone(drama.title, async (isCurrent, isSamePerson) => {
       if (!savePendingDramaOperation(scope, 'publish', { savedAtMs: Date.now() })) {
-        return showScopedToast('暂不能确认发布状态，请稍后重试', isCurrent)
+        return '暂不能确认发布状态，请稍后重试'
       }
       const result = await publishDrama(drama.assetId, publishAt)
       if (!result.ok && !result.outcomeUnknown) clearPendingDramaOperation(scope)
-      if (!isSamePerson()) return
+      if (!isSamePerson()) return undefined
       owned.lookForPending()
       const done = publishAt ? '已设置定时发布' : '已正式发布'
       if (result.ok && isCurrent()) showToast({ text: done })
       // Also after a refusal: the drama may have changed long ago.
       await look(result, showsPublication)
-      if (result.ok || result.outcomeUnknown || !isCurrent()) return
-      // Unless another phone has planned for tomorrow what was to be published now.
+      if (result.ok) return undefined
       const now = owned.drama.value
+      // The page shows that its outcome is open.
+      if (result.outcomeUnknown) return isCurrent() || (now && showsPublication(now)) ? undefined : TO_BE_CONFIRMED
+      // Unless another phone has planned for tomorrow what was to be published now.
       const isWhatWasWanted = now?.releaseMode === 'scheduled' && isOnline(now) === (publishAt === null)
-      const isDone = result.kind === 'conflict' && isWhatWasWanted
-      showScopedToast(isDone ? done : result.message, isCurrent)
+      if (result.kind !== 'conflict' || !isWhatWasWanted) return result.message
+      return void showScopedToast(done, isCurrent)
     })
   }
 
@@ -103,27 +110,27 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
     const { canRestore, canDelist } = drama.publication.capabilities
     if (!(operation === 'restore' ? canRestore : canDelist)) return
     const { question, done, send, releaseOf, hasHappened } = RELEASE_CHANGES[operation]
-    await alone(async (isCurrent, isSamePerson) => {
+    await alone(drama.title, async (isCurrent, isSamePerson) => {
       const answer = await showModal(question)
       const scope = owned.pendingScope()
       const isSame = owned.drama.value?.assetId === drama.assetId
-      if (answer !== 'confirmed' || !isCurrent() || !isSame || !scope) return
-      if (hasPendingDramaOperation(scope)) return owned.lookForPending()
+      if (answer !== 'confirmed' || !isCurrent() || !isSame || !scope) return undefined
+      if (hasPendingDramaOperation(scope)) return void owned.lookForPending()
       const releaseId = releaseOf(drama)
       const fields = { publicationRevision: drama.publication.revision, releaseId }
       if (!savePendingDramaOperation(scope, operation, fields)) {
-        return showScopedToast('暂时无法保存操作状态，请稍后重试', isCurrent)
+        return '暂时无法保存操作状态，请稍后重试'
       }
       owned.lookForPending()
       const result = await send(drama)
       if (!result.ok && !result.outcomeUnknown) clearPendingDramaOperation(scope)
-      if (!isSamePerson()) return
+      if (!isSamePerson()) return undefined
       const shows = (now: DramaWorkDetail): boolean => hasPublication(now) && hasHappened(now, releaseId)
       await look(result, shows)
-      if (!isCurrent()) return
       const now = owned.drama.value
-      const isDone = now !== null && shows(now)
-      showScopedToast(isDone ? done : result.ok ? TO_BE_CONFIRMED : result.message, isCurrent)
+      if (now !== null && shows(now)) return void showScopedToast(done, isCurrent)
+      if (!result.ok) return result.message
+      return isCurrent() ? TO_BE_CONFIRMED : undefined
     })
   }
 

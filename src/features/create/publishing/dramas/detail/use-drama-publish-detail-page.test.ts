@@ -135,7 +135,7 @@ it('locks the drama while nobody knows whether it was published, and not for goo
   expect(later.seen()).toEqual(['approved', false, false])
 })
 
-it('frees the drama after a refusal, also when its owner has left the page', async () => {
+it('frees the drama after a refusal, and says so, also when its owner was away', async () => {
   app.server.answers[`POST ${DRAMA}/release-mode`] = () => ({ status: 422, error: 'invalid_publish_at' })
   const page = await open()
   void page.changes.publish('2027-01-01T12:00:00.000Z')
@@ -144,10 +144,17 @@ it('frees the drama after a refusal, also when its owner has left the page', asy
   await pass()
   page.show()
   await pass()
-  expect([page.seen(), app.toast()]).toEqual([['approved', false, false], undefined])
-  void page.changes.publish('2027-01-01T12:00:00.000Z')
-  await pass()
   expect([page.seen(), app.toast()]).toEqual([['approved', false, false], '上架时间无效，请重新选择'])
+})
+
+it('tells an owner who has left the page that their drama is not published', async () => {
+  app.server.answers[`POST ${DRAMA}/release-mode`] = () => ({ status: 422, error: 'invalid_publish_at' })
+  const { owned, changes, close } = await open()
+  const { title } = owned.drama.value ?? {}
+  void changes.publish('2027-01-01T12:00:00.000Z')
+  close()
+  await pass()
+  expect(app.toast()).toBe(`《${title}》：上架时间无效，请重新选择`)
 })
 
 it('sends nothing that it can not note down', async () => {
