@@ -36,6 +36,8 @@ function leaveApp(isHidden: boolean): void {
 }
 
 it('answers a question with no once its page is covered or closed, and keeps it for who has only left the app', async () => {
+  // Nobody is led away for their minor mode.
+  vi.spyOn(getStartupGate(), 'whenFinished').mockReturnValue(new Promise(() => undefined))
   startPageHost({ pages: () => () => Promise.resolve({ default: { render: () => null } }), hooks: {} })
   const stack = mount(PageStack)
   messages.setDrawn(true)
