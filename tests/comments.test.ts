@@ -17,10 +17,13 @@ async function openComments(name: string, pose: Record<string, string> = {}) {
 it('shows a comment once whose answer was lost, and reports and blocks from others', async () => {
   const { page, service, sheet, tap } = await openComments('首页评论')
   await service.fail({ path: '/api/v1/comments', method: 'POST', does: 'drop-answer' })
+  const list = sheet.locator('.comment-scroller')
+  await list.evaluate((element) => void (element.scrollTop = 500))
   await tap('写评论')
   await page.getByRole('textbox', { name: '写评论' }).fill('雨停了，人还在。')
   await page.getByRole('dialog', { name: '写评论' }).getByRole('button', { name: '发送' }).tap()
   await sheet.getByRole('article').first().getByText('雨停了，人还在。').waitFor()
+  expect(await list.evaluate(({ scrollTop }) => scrollTop)).toBe(0)
   expect(await sheet.getByText('雨停了，人还在。').count()).toBe(1)
   expect(await sheet.getByRole('button', { name: '写评论' }).textContent()).toContain('有趣的评论千万条')
 

@@ -94,7 +94,7 @@ it('shows its writer a new comment, and leaves who answers one where they are', 
   expect(list.scrollTop).toBe(500)
   await sheet.tap('写评论')
   await send('好看')
-  await expect.poll(() => list.scrollTop).toBe(0)
+  expect(list.scrollTop).toBe(0)
 })
 
 it('keeps what was written while it is closed', async () => {
