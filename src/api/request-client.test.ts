@@ -321,6 +321,11 @@ describe('a read after a write that has failed', () => {
     expect(await isReadAtOnce(client)).toBe(true)
   })
 
+  it('waits for nothing that the clock has yet to reach, as after a test has set it back', async () => {
+    Object.assign(losses, { lastLossMs: performance.now() + 100 })
+    expect(await isReadAtOnce(openServer(noAnswer).client)).toBe(true)
+  })
+
   it('waits for the server and then for its copies', async () => {
     copies.lagMs = 200
     const { client } = openServer(noAnswer)
