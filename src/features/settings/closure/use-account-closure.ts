@@ -1,6 +1,7 @@
 import { computed, reactive } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import { hasConsumerSession, requireConsumerSession } from '@/features/account/session-guard'
+import { tellFailure } from '@/features/account/tell-failure'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { showToast } from '@/platform/messages'
 import { goUp, type NavigationOutcome, onShow, openPage, relaunchPage } from '@/platform/page-host'
@@ -100,8 +101,11 @@ export function useAccountClosure() {
       whileBusy(async () => {
         state.error = ''
         if (!state.closure) return
-        const result = await cancelAccountClosure(state.closure.closureId)
-        if (!result.ok) return void (state.error = chineseTextOr(result.message, CLOSURE_FALLBACKS.cancel))
+        const cancelling = cancelAccountClosure(state.closure.closureId).then((answer) =>
+          answer.ok ? answer : { ...answer, message: chineseTextOr(answer.message, CLOSURE_FALLBACKS.cancel) },
+        )
+        const result = await tellFailure('取消注销', cancelling, () => true)
+        if (!result.ok) return void (state.error = result.message)
         state.closure = result.data
         state.isCanceledHere = true
         state.isCleanupPending = false

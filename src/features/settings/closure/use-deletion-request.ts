@@ -5,6 +5,7 @@ import { useSecurityFacts } from '@/features/account/security/use-security-facts
 import { readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { useSmsChallenge } from '@/features/account/sign-in/use-sms-challenge'
+import { tellFailure } from '@/features/account/tell-failure'
 import { useSignedInPage } from '@/features/account/use-signed-in-page'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
@@ -34,9 +35,12 @@ export function useDeletionRequest() {
   async function leave(): Promise<void> {
     const isSamePerson = whileSame(readSessionOwner)
     const accountId = getConsumerLoginIdentity()?.userId
-    const result = await submitAccountClosure(form.challengeId ?? '', form.code)
+    const asking = submitAccountClosure(form.challengeId ?? '', form.code).then((answer) =>
+      answer.ok ? answer : inForm(answer, CLOSURE_FALLBACKS.submit),
+    )
+    const result = await tellFailure('注销账号', asking, () => true)
     if (!result.ok) {
-      if (isSamePerson()) showFailure(inForm(result, CLOSURE_FALLBACKS.submit))
+      if (isSamePerson()) showFailure(result)
       else requireConsumerSession(currentRouteForRedirect(topPage()))
       return
     }

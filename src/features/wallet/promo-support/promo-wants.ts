@@ -2,7 +2,14 @@ import { computed, shallowReactive, shallowRef } from 'vue'
 import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { getAccountState } from '@/features/account/account-state'
-import { contributePromoWant, fetchPromoWant, newPromoRequestId, type PromoWantStatus } from './promo-support-calls'
+import { tellFailure } from '@/features/account/tell-failure'
+import {
+  contributePromoWant,
+  fetchPromoWant,
+  newPromoRequestId,
+  promoSupportErrorText,
+  type PromoWantStatus,
+} from './promo-support-calls'
 import { pairOf, type PromoSupportPanel, type SupportPanel } from './support-panel'
 import { wantLine } from './support-texts'
 
@@ -15,6 +22,8 @@ export interface PromoWantFeedback {
 const FEEDBACK_MS = 750
 /** The server no longer knows what it answered to this key. Its count does. */
 const RECEIPT_CODES: readonly unknown[] = ['want_receipt_unavailable', 'idempotency_conflict']
+const hasLostReceipt = (error: unknown): boolean => RECEIPT_CODES.includes(failureFacts(error).serverCode)
+const UNCONFIRMED = '本次贡献暂未确认，请重试'
 
 /** Wishes for the stories behind promo videos. */
 export function createPromoWants(support: SupportPanel) {
@@ -64,12 +73,18 @@ export function createPromoWants(support: SupportPanel) {
     const settle = (): void => {
       if (pending.get(pair) === attempt) pending.delete(pair)
     }
+    const contributing = contributePromoWant(one.releaseId, attempt.key)
+    const problem = contributing.then(
+      () => null,
+      (error) => (hasLostReceipt(error) ? null : promoSupportErrorText(error, UNCONFIRMED)),
+    )
+    void tellFailure('我想看', problem, () => isCurrent(one))
     try {
-      const reply = await contributePromoWant(one.releaseId, attempt.key)
+      const reply = await contributing
       settle()
       applyContribution(one, reply, attempt.key)
     } catch (error) {
-      const isLostReceipt = RECEIPT_CODES.includes(failureFacts(error).serverCode)
+      const isLostReceipt = hasLostReceipt(error)
       if (isRefusal(error) && !isLostReceipt) settle()
       if (!isCurrent(one)) return
       const status = isLostReceipt ? await fetchPromoWant(one.releaseId).catch(() => null) : null
@@ -87,7 +102,7 @@ export function createPromoWants(support: SupportPanel) {
     wantStatus,
     merge,
     isMuted: () => isMuted,
-    contribute: (one: PromoSupportPanel | null) => support.run(one, send, () => '本次贡献暂未确认，请重试'),
+    contribute: (one: PromoSupportPanel | null) => support.run(one, send, () => UNCONFIRMED),
     muteReminder(): void {
       if (!wantStatus.value || busy.value) return
       isMuted = true
