@@ -2,6 +2,7 @@ import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
 import { tellPersonBlocked } from '@/features/support/blocked-people'
+import { monotonicNowMs, noteServerTime, serverNowMs } from '@/platform/clock'
 import { messages } from '@/platform/messages/message-state'
 import { openAccountApp, signInAs, signOut, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
@@ -104,7 +105,11 @@ it('lets somebody who was blocked leave the list at once, also right after the l
   expect(tab.hub.value.conversations).toEqual([])
 })
 
-it('says in the list that words have not left, until somebody says something newer', async () => {
+it.each([
+  ['', 0],
+  [' on a phone that is a day ahead', 86_400_000],
+])('says in the list that words have not left, until somebody says something newer%s', async (_where, aheadMs) => {
+  noteServerTime(Date.now() - aheadMs, monotonicNowMs())
   const { result: tab } = openPageSetup(useMessagesTab)
   await expect.poll(() => tab.hub.value.conversations.length).toBe(1)
   const preview = () => tab.hub.value.conversations[0]?.latestMessage?.text
@@ -112,7 +117,7 @@ it('says in the list that words have not left, until somebody says something new
   outbox.say('在吗')
   expect(preview()).toBe('在吗')
   await expect.poll(preview).toBe('这条消息还没有发出')
-  heard = { lastMessageAt: new Date(Date.now() + 1000).toISOString(), latestMessage: { kind: 'text', text: '我在' } }
+  heard = { lastMessageAt: new Date(serverNowMs() + 1000).toISOString(), latestMessage: { kind: 'text', text: '我在' } }
   await inboxLists.refresh()
   await expect.poll(preview).toBe('我在')
 })

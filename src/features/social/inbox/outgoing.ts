@@ -1,4 +1,5 @@
 import { getAccountState } from '@/features/account/account-state'
+import { ageMs, serverTimeOf } from '@/platform/clock'
 import type { InboxHubSnapshot } from './inbox-hub'
 import type { ConversationSummary } from './inbox-records'
 import { truncateCodePoints } from './inbox-texts'
@@ -12,17 +13,23 @@ type Said = Pick<ConversationSummary, 'latestMessage' | 'lastMessageAt'>
 /** It doesn't leave by itself any more. */
 const hasStopped = ({ phase }: PendingThreadMessage): boolean => phase === 'refused' || phase === 'paused'
 
+/** By the server's clock, as all that others have said. */
+function saidAtMs({ phase, saidAt }: PendingThreadMessage): number {
+  const stampMs = Date.parse(saidAt)
+  return phase === 'sent' ? stampMs : serverTimeOf(Date.now() - ageMs(stampMs))
+}
+
 /** Of words that have stopped the row says so: their writer may have left the talk before. */
 function saidLast(message: PendingThreadMessage, { lastMessageAt }: Partial<Said> = {}): Said {
-  const { text, saidAt } = message
+  const { text } = message
   const preview = hasStopped(message) ? NOT_SENT : (truncateCodePoints(text, MOST_PREVIEW_CHARACTERS) ?? '')
-  // A phone whose clock is slow must not put its own words below older ones.
-  const isLater = Date.parse(lastMessageAt ?? '') > Date.parse(saidAt)
-  return { latestMessage: { kind: 'text', text: preview }, lastMessageAt: isLater ? lastMessageAt : saidAt }
+  // Nobody's own words stand below older ones, though the server's time is known only to the second.
+  const atMs = Math.max(saidAtMs(message), Date.parse(lastMessageAt ?? '') || 0)
+  return { latestMessage: { kind: 'text', text: preview }, lastMessageAt: new Date(atMs).toISOString() }
 }
 
 function isNews(message: PendingThreadMessage, { lastSequence, lastMessageAt }: ConversationSummary): boolean {
-  if (hasStopped(message)) return !(Date.parse(lastMessageAt ?? '') > Date.parse(message.saidAt))
+  if (hasStopped(message)) return !(Date.parse(lastMessageAt ?? '') > saidAtMs(message))
   return message.phase !== 'sent' || message.sequence > lastSequence
 }
 
