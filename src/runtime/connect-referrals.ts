@@ -20,7 +20,7 @@ async function ask<T>(use: (services: ReferralModule) => T): Promise<Awaited<T> 
 export function connectReferrals(): void {
   neighbours.referrals = {
     receiptLinkPrefix: INVITE_RECEIPT_LINK_PREFIX,
-    parseInviteReceipt: (link) => parseInviteReceipt(link),
+    parseInviteReceipt,
     async acceptReceipt(link) {
       const receipt = parseInviteReceipt(link)
       return receipt !== undefined && (await ask((services) => services.acceptInviteReceipt(receipt))) === true

@@ -1,5 +1,5 @@
 import type { EnvironmentName } from '@/lib/environments'
-import { serverNowMs } from '@/platform/clock'
+import { isServerTimeKnown, serverNowMs } from '@/platform/clock'
 import { isValidReceipt, type ReferralReceipt } from './referral-receipt'
 
 export const INVITE_RECEIPT_LINK_PREFIX = 'lumo://pages/h5/app-download?inviteReceipt='
@@ -21,13 +21,13 @@ export function buildInviteReceiptLink(environment: EnvironmentName, receipt: Re
   return INVITE_RECEIPT_LINK_PREFIX + parts.join('.')
 }
 
-export function parseInviteReceipt(link: string, now = serverNowMs()): InviteReceipt | undefined {
+export function parseInviteReceipt(link: string): InviteReceipt | undefined {
   if (!link.startsWith(INVITE_RECEIPT_LINK_PREFIX) || link.length > MAX_LINK_LENGTH) return undefined
   const match = RECEIPT_PATTERN.exec(link.slice(INVITE_RECEIPT_LINK_PREFIX.length))
   const [, environment = '', expiry = '', token = '', click] = match ?? []
   const expiresAtMs = Number(expiry)
-  if (!ENVIRONMENTS.includes(environment) || !(expiresAtMs > now && expiresAtMs <= now + LONGEST_LIFE_MS))
-    return undefined
+  const livesTooLong = isServerTimeKnown() && expiresAtMs > serverNowMs() + LONGEST_LIFE_MS
+  if (!ENVIRONMENTS.includes(environment) || livesTooLong) return undefined
   const clickedAt = click === undefined ? undefined : Number(click)
   if (clickedAt !== undefined && !(clickedAt > 0)) return undefined
   const receipt = {
@@ -35,5 +35,5 @@ export function parseInviteReceipt(link: string, now = serverNowMs()): InviteRec
     expiresAt: new Date(expiresAtMs).toISOString(),
     ...(clickedAt && { clickedAt: Math.min(clickedAt, Date.now()) }),
   }
-  return isValidReceipt(receipt, now) ? { environment: environment as EnvironmentName, receipt } : undefined
+  return isValidReceipt(receipt) ? { environment: environment as EnvironmentName, receipt } : undefined
 }

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { serverNowMs } from '@/platform/clock'
+import { isServerTimeKnown, serverNowMs } from '@/platform/clock'
 
 const TOKEN_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
 
@@ -11,6 +11,7 @@ export const referralReceiptSchema = v.looseObject({
 })
 export type ReferralReceipt = v.InferOutput<typeof referralReceiptSchema>
 
-export function isValidReceipt(receipt: unknown, now = serverNowMs()): receipt is ReferralReceipt {
-  return v.is(referralReceiptSchema, receipt) && Date.parse(receipt.expiresAt) > now
+/** A link may open the closed app, before the server was heard. Nobody can say then that its invitation has run out. */
+export function isValidReceipt(receipt: unknown): receipt is ReferralReceipt {
+  return v.is(referralReceiptSchema, receipt) && Date.parse(receipt.expiresAt) > (isServerTimeKnown() ? serverNowMs() : 0)
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { sendHttp } from '@/platform/http'
 import { withInviteParam } from './invite-param'
 import { buildInviteReceiptLink, parseInviteReceipt } from './receipt-link'
@@ -128,7 +129,19 @@ it.each([
     false,
   ],
 ])('reads a link %s', (_name, text, isAccepted) => {
-  expect(parseInviteReceipt(text, now) !== undefined).toBe(isAccepted)
+  noteServerTime(now, monotonicNowMs())
+  expect(parseInviteReceipt(text) !== undefined).toBe(isAccepted)
+})
+
+it.each([-2, 9])('takes a link that opens the closed app on a phone whose clock is %d days ahead', (daysAhead) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: now + daysAhead * DAY_MS })
+  const fresh = { ...receiptOf(7), expiresAt: new Date(now + 7 * DAY_MS).toISOString() }
+  const invitation = parseInviteReceipt(buildInviteReceiptLink('test', fresh))
+  expect(invitation && receipts.accept('test', invitation.receipt, always)).toBe(true)
+  noteServerTime(now, monotonicNowMs())
+  expect(receipts.peek('test').receipt).toMatchObject(fresh)
+  noteServerTime(now + 8 * DAY_MS, monotonicNowMs())
+  expect(receipts.peek('test').receipt).toBeUndefined()
 })
 
 it.each([
