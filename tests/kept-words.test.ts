@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { developmentOrigin, openApp, type OpenedApp } from './support/app'
+import { chatOn, CREATE_TAB } from './support/create-tab'
 import { seeInPassing } from './support/passing-words'
 
 const DRAMA = '/pages/consume/drama-detail?releaseId=drama-umbrella'
@@ -84,10 +85,18 @@ async function openFeedback(_isSecond: boolean, sameAs?: OpenedApp): Promise<Ope
   return app
 }
 
+async function openTalk(_isSecond: boolean, sameAs?: OpenedApp): Promise<OpenedApp> {
+  const app = await openApp({ as: 'linwan', sameAs, path: CREATE_TAB })
+  await app.page.locator('.chat-row').last().waitFor()
+  await chatOn(app).chooseKeyboard()
+  return app
+}
+
 it.each([
   ['a review', openReview, '剧评内容', '发表剧评'],
   ['a comment', openComment, '写评论', '发送'],
   ['a feedback', openFeedback, '问题描述', '提交反馈'],
+  ['a text for the interviewer', openTalk, '输入消息', '发送'],
 ])('shows %s in two windows after each letter, and in neither once it is sent', async (_what, open, name, send) => {
   const first = await open(false)
   const second = await open(true, first)

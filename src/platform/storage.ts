@@ -65,8 +65,11 @@ function parseStored(text: string): unknown {
 
 export const storage = createKeyValueStorage(() => window.localStorage)
 
-/** Another window of the browser has changed something in the storage that they share. */
-export const onStoredElsewhere = (listener: () => void): void => window.addEventListener('storage', listener)
+/** Another window of the browser has changed something in the storage that they share. Gives the call that ends it. */
+export function onStoredElsewhere(listener: () => void): () => void {
+  window.addEventListener('storage', listener)
+  return () => window.removeEventListener('storage', listener)
+}
 
 /** Lives as long as its browser window. Used by the web build. */
 export const windowStorage = createKeyValueStorage(() => window.sessionStorage)

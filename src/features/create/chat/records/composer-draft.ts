@@ -1,5 +1,4 @@
 import { steadyStorage, steadyWindowStorage } from '@/platform/steady-storage'
-import { storage } from '@/platform/storage'
 import { isChatLocalId } from './chat-local-id'
 
 /** Under which a chat's unsent text is kept. */
@@ -15,22 +14,12 @@ const storageKeyOf = (owner: string, key: string): string =>
   `lumo.createChat.composer.v1:${JSON.stringify([owner, key])}`
 
 export function readComposerDraft(owner: string, key: string): string {
-  if (!owner || !key) return ''
-  try {
-    const text = storage.get(storageKeyOf(owner, key))
-    return typeof text === 'string' ? text : ''
-  } catch {
-    return ''
-  }
+  const text = owner && key && steadyStorage.get(storageKeyOf(owner, key))
+  return typeof text === 'string' ? text : ''
 }
 
 export function writeComposerDraft(owner: string, key: string, text: string): void {
-  if (!owner || !key) return
-  try {
-    storage.set(storageKeyOf(owner, key), text)
-  } catch {
-    // The composer still shows the text.
-  }
+  if (owner && key) steadyStorage.set(storageKeyOf(owner, key), text)
 }
 
 const leftKeyOf = (owner: string): string => `lumo.createChat.leftConversation.v1:${owner}`

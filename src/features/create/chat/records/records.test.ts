@@ -162,6 +162,21 @@ it('keeps a text for each chat, over a restart too', () => {
   expect(openComposer({ key: 'c2' }).draft.value).toBe('第二')
 })
 
+it('shows a text in two windows with one chat, and in neither once it is sent', () => {
+  const [first, second] = [openComposer({ key: 'c1' }), openComposer({ key: 'c1' })]
+  const [without, other] = [openComposer(), openComposer({ key: 'pending:default:2' })]
+  without.draft.value = '还没有采访'
+  const write = (text: string): void => {
+    first.draft.value = text
+    window.dispatchEvent(new StorageEvent('storage'))
+  }
+  write('外婆的伞')
+  expect(second.draft.value).toBe('外婆的伞')
+  write('')
+  expect([second.draft.value, without.draft.value, other.draft.value]).toEqual(['', '还没有采访', ''])
+  for (const { stop } of [first, second, without, other]) stop()
+})
+
 it('takes a text along into the chat that it was written for, and leaves no copy behind', () => {
   const { draft, show } = openComposer()
   draft.value = '外婆'

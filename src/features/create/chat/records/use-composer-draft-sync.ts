@@ -1,4 +1,5 @@
 import { watch, type Ref } from 'vue'
+import { onStoredElsewhere } from '@/platform/storage'
 import { isChatLocalId } from './chat-local-id'
 import {
   DEFAULT_DRAFT_PREFIX,
@@ -34,15 +35,19 @@ export function useComposerDraftSync(readContext: () => DraftContext, composer: 
   let context: DraftContext | undefined
   let isReplacing = false
 
+  function replace(text: string): void {
+    isReplacing = true
+    composer.replaceDraft(text)
+    isReplacing = false
+  }
+
   function changeContext(next: DraftContext): void {
     if (context) drafts.update(context.ownerId, context.key, composer.draft.value)
     context = next
     const own = drafts.read(next.ownerId, next.key)
     const source = own ? undefined : findSource(next)
     const carried = source ? drafts.read(next.ownerId, source) : ''
-    isReplacing = true
-    composer.replaceDraft(own || carried)
-    isReplacing = false
+    replace(own || carried)
     drafts.update(next.ownerId, next.key, composer.draft.value)
     if (source && carried) drafts.clear(next.ownerId, source)
   }
@@ -71,6 +76,11 @@ export function useComposerDraftSync(readContext: () => DraftContext, composer: 
       { flush: 'sync', immediate: true },
     ),
     watch(composer.draft, keepTyped, { flush: 'sync' }),
+    // What is sent in one window would stand unsent in the other one. Only a text without a chat is each window's own.
+    onStoredElsewhere(() => {
+      const { ownerId, key } = readContext()
+      if (!key.startsWith(DEFAULT_DRAFT_PREFIX)) replace(drafts.read(ownerId, key))
+    }),
   ]
   return () => stops.forEach((stop) => stop())
 }
