@@ -1,4 +1,5 @@
 import { forgetAllWords } from '@/features/account/kept-words'
+import { forgetUnsentTexts } from '@/features/create/chat/records/forget-texts'
 import type { CeremonyCleanupResult } from '@/features/launch/apply/draft-cleanup'
 import { createCeremonyDraftStore } from '@/features/launch/apply/draft-store'
 import { abortMediaUploadSession } from '@/features/launch/apply/premiere-application-api'
@@ -32,6 +33,7 @@ export async function cleanupClosureRecordings(
   const accountId = closure.userId || fallbackAccountId.trim()
   if (!accountId) return failed('无法确认当前账号，首映录音未清理，请重试')
   forgetAllWords(accountId)
+  forgetUnsentTexts(accountId)
   try {
     const outcome = await clear(accountId)
     return outcome.ok ? { ok: true, data: closure } : failed(outcome.message)

@@ -3,6 +3,8 @@ import { hasPendingAccountClosure, restoreConsumerSessionState } from '@/api/con
 import { getAccountState } from '@/features/account/account-state'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { hasConsumerSession } from '@/features/account/session-guard'
+import { writeComposerDraft } from '@/features/create/chat/records/composer-draft'
+import { listPendingTurns, savePendingTurn } from '@/features/create/chat/records/pending-turns'
 import { createCeremonyDraftStore } from '@/features/launch/apply/draft-store'
 import type { FaultOrder } from '../../../../service/fault-orders'
 import { openOwnPhone, type OwnPhone } from '../../../../tests/support/own-phone'
@@ -148,6 +150,20 @@ it('deletes what was recorded for premieres with the wish to leave, and nothing 
   await writeDraft()
   await openClosure()
   expect(await drafts.listDrafts()).toHaveLength(1)
+})
+
+it('leaves nothing on the phone that was being written to the interviewer', async () => {
+  const { userId = '' } = getConsumerLoginIdentity() ?? {}
+  const turn = { clientRequestId: 'r1', text: '外婆的伞', chatId: 'c1', afterSeq: 4, createdAt: Date.now() }
+  const writeAs = (owner: string): void => {
+    writeComposerDraft(owner, 'c1', `${owner}：外婆的伞`)
+    savePendingTurn(owner, turn)
+  }
+  for (const owner of [userId, 'ben']) writeAs(owner)
+  await askToLeave()
+  const isKept = (owner: string) => JSON.stringify(window.localStorage).includes(`${owner}：外婆的伞`)
+  expect([isKept(userId), isKept('ben')]).toEqual([false, true])
+  expect([listPendingTurns(userId), listPendingTurns('ben')]).toEqual([[], [turn]])
 })
 
 it('leaves a closed account for good', async () => {

@@ -10,8 +10,8 @@ export const DEFAULT_DRAFT_PREFIX = 'pending:default:'
 /** Under which such a window's text outlives the app. */
 export const FIRST_DRAFT_KEY = 'pending:default'
 
-const storageKeyOf = (owner: string, key: string): string =>
-  `lumo.createChat.composer.v1:${JSON.stringify([owner, key])}`
+const STORAGE_PREFIX = 'lumo.createChat.composer.v1:'
+const storageKeyOf = (owner: string, key: string): string => STORAGE_PREFIX + JSON.stringify([owner, key])
 
 export function readComposerDraft(owner: string, key: string): string {
   const text = owner && key && steadyStorage.get(storageKeyOf(owner, key))
@@ -20,6 +20,11 @@ export function readComposerDraft(owner: string, key: string): string {
 
 export function writeComposerDraft(owner: string, key: string, text: string): void {
   if (owner && key) steadyStorage.set(storageKeyOf(owner, key), text)
+}
+
+export function forgetComposerDrafts(owner: string): void {
+  const start = `${STORAGE_PREFIX}[${JSON.stringify(owner)},`
+  for (const key of steadyStorage.keys()) if (key.startsWith(start)) steadyStorage.remove(key)
 }
 
 const leftKeyOf = (owner: string): string => `lumo.createChat.leftConversation.v1:${owner}`
