@@ -48,10 +48,13 @@ it('draws another picture once, though the answer is lost, while something else 
   await service.clearFaults()
   await named('关闭').tap()
   const before = await candidates.count()
+  const readUnsent = () =>
+    page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes('asset-picture')).length)
+  expect(await readUnsent()).toBe(1)
   await candidates.last().tap()
   await named('关闭弹窗').tap()
   await expect.poll(() => candidates.count(), { timeout: 15_000 }).toBeGreaterThan(before)
-  expect(orders).toHaveLength(1)
+  expect([orders.length, await readUnsent()]).toEqual([1, 0])
 })
 
 it('leads out of a video without a choice in one step, also when the app was closed', async () => {

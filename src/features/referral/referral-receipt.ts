@@ -13,5 +13,7 @@ export type ReferralReceipt = v.InferOutput<typeof referralReceiptSchema>
 
 /** A link may open the closed app, before the server was heard. Nobody can say then that its invitation has run out. */
 export function isValidReceipt(receipt: unknown): receipt is ReferralReceipt {
-  return v.is(referralReceiptSchema, receipt) && Date.parse(receipt.expiresAt) > (isServerTimeKnown() ? serverNowMs() : 0)
+  return (
+    v.is(referralReceiptSchema, receipt) && Date.parse(receipt.expiresAt) > (isServerTimeKnown() ? serverNowMs() : 0)
+  )
 }

@@ -48,6 +48,18 @@ it('waits in the form for no order that was lost while its creator looked elsewh
   expect((await generations(productionId)).length).toBe(1)
 })
 
+it('knows that a drawing was ordered, though somebody else was opened before the answer came', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const { library } = await app.openReady(productionId, owner)
+  await library.openLibraryItem('person-jianguo')
+  await app.order({ path: app.pathOf('*', '*'), method: 'POST', does: 'answer-late', delayMs: 200 })
+  const ordered = library.prepareGenerate('沉稳', undefined, undefined, '')
+  await app.until(async () => expect(await generations(productionId)).toHaveLength(1))
+  await library.openLibraryItem('person-qinghe')
+  expect(await ordered).toBe(true)
+})
+
 it('says plainly that nobody is drawn for whom nothing could be sent', async () => {
   const owner = await app.signIn('linwan')
   const { library } = await app.openReady(await app.produce('staged'), owner)

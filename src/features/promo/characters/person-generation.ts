@@ -178,8 +178,8 @@ export function createPersonGeneration(options: GenerationOptions) {
     const isOver = isRefused(failure) && !uses.isAccepted(key)
     // Also when nobody looks any more: it would be offered again for good.
     if (isOver && pending && drawnKeyOf(pending) === key) journal.settle(pending)
-    if (!isCurrent()) return false
     if (uses.isAccepted(key)) return true
+    if (!isCurrent()) return false
     if (isOver || !pending) {
       // What wasn't written down was never sent, so there is no progress to wait for.
       const isUnsent = !isOver && toPromoWorkbenchError(failure).kind === 'pending'
@@ -199,7 +199,7 @@ export function createPersonGeneration(options: GenerationOptions) {
     const isDone = await options.runRound({ isForced: true, isCurrent, onlyKey: key, mayResend: true })
     // What was refused is over, and the creator is told why.
     if (!isDone && isCurrent() && journal.pending.value) form.report(key, 'unknown')
-    return isDone && isCurrent() && uses.isAccepted(key)
+    return isDone && uses.isAccepted(key)
   }
 
   function mayBegin(shown: PersonPreview | null, periodId: string | undefined): boolean {
@@ -292,7 +292,7 @@ export function createPersonGeneration(options: GenerationOptions) {
     try {
       if (isAgain) return await resume(key, isCurrent)
       await send(client, body, shown, isCurrent, mark)
-      return isCurrent() && uses.isAccepted(key)
+      return uses.isAccepted(key)
     } catch (failure) {
       return await recoverFrom(failure, key, isCurrent, isWanted !== undefined && !isAgain)
     } finally {

@@ -16,6 +16,8 @@ interface CandidateWish {
   text: string
   mode: 'edit' | 'redraw'
   isSameVisit(): boolean
+  /** Its words have arrived. */
+  done(): void
 }
 
 export type FlowRegeneration = ReturnType<typeof createRegeneration>
@@ -27,7 +29,12 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
   const personName = shallowRef('')
 
   function forgetWish(): void {
-    if (wish.value) objects.dismissGeneration(wish.value)
+    const own = wish.value
+    if (own) {
+      // The server draws it, and something else is looked at meanwhile.
+      if (objects.generationPhase(own) === 'generating') own.done()
+      objects.dismissGeneration(own)
+    }
     wish.value = undefined
     sheets.isCandidateInBackground = false
   }
@@ -42,10 +49,10 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
     if (sheets.isCandidateInBackground) closeCandidate()
   }
 
-  function wishFor(tileKey: string, text: string, mode: CandidateWish['mode']): CandidateWish {
+  function wishFor(tileKey: string, text: string, mode: CandidateWish['mode'], done: () => void): CandidateWish {
     const known = wish.value
     const isSame = known?.tileKey === tileKey && known.text === text && known.mode === mode && known.isSameVisit()
-    return isSame ? known : { tileKey, text, mode, isSameVisit: core.capture() }
+    return isSame ? known : { tileKey, text, mode, isSameVisit: core.capture(), done }
   }
 
   async function regenerateCandidate(typed: string, done: () => void, mode: 'edit' | 'redraw' = 'edit'): Promise<void> {
@@ -58,7 +65,7 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
       if (await objects.generate(text, { tile })) done()
       return
     }
-    const own = wishFor(tile.key, text, mode)
+    const own = wishFor(tile.key, text, mode, done)
     wish.value = own
     const isCurrent = (): boolean => own.isSameVisit() && wish.value === own && objects.preview?.tile.key === tile.key
     const unseen = (): boolean => sheets.isCandidateInBackground
@@ -92,7 +99,8 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
     personName.value = preview.name
     const hasBegun = await persons.prepareGenerate(description, undefined, isCurrent, shared, periodId)
     if (isSameVisit()) personName.value = ''
-    if (!isCurrent()) return
+    // Somebody else is on the screen by now.
+    if (!isCurrent()) return void (hasBegun && done())
     if (sheets.isPersonHidden) {
       const isLost = !hasBegun && finished === parts.personRuns.finished()
       if (isLost) showToast({ text: persons.error || '人物生成未完成，请重试' })
