@@ -56,9 +56,10 @@ async function keepTalk(): Promise<string> {
 }
 
 /** How many rows there are, and whether the end of the talk is only the phone's copy, which nobody can answer. */
-function readTalk(): { rows: number; isCopy: boolean } {
+function readTalk(): { rows: number; isCopy: boolean; hasContract: boolean } {
   const rows = app?.root.querySelectorAll('.chat-row').length ?? 0
-  return { rows, isCopy: Boolean(app?.root.querySelector('.create-chat__panels[inert]')) }
+  const isCopy = Boolean(app?.root.querySelector('.create-chat__panels[inert]'))
+  return { rows, isCopy, hasContract: Boolean(app?.root.querySelector('[aria-label="故事契约"]')) }
 }
 
 afterEach(() => {
@@ -69,9 +70,9 @@ afterEach(() => {
 })
 afterAll(() => void vi.resetModules())
 
-// These lose what the talk can't be read without. SEEDS=1-50 loses every call of a start twice.
-it.each(seedsOr([1, 5, 6, 8]))(
-  'shows all that was said since, whichever call of a restart gets lost (%i)',
+// These lose what the talk can't be read without, and its contract. SEEDS=1-50 loses every call of a start twice.
+it.each(seedsOr([1, 5, 6, 8, 13, 14]))(
+  'shows the whole talk, with what was said since, whichever call of a restart gets lost (%i)',
   async (seed) => {
     const chatId = await keepTalk()
     const { rows } = readTalk()
@@ -80,8 +81,9 @@ it.each(seedsOr([1, 5, 6, 8]))(
     const fate = createChance(seed).pick<Fate>(['answer lost', 'never sent', 'silent']) ?? 'silent'
     let calls = 0
     fateOf = () => (calls++ === seed % CALLS_OF_A_START ? fate : 'answered')
-    await pass(60_000)
-    expect(readTalk()).toEqual({ rows: rows + 2, isCopy: false })
+    // A contract may take two minutes.
+    await pass(130_000)
+    expect(readTalk()).toEqual({ rows: rows + 2, isCopy: false, hasContract: true })
   },
 )
 
@@ -112,6 +114,5 @@ it('lets a contract be answered whose story was slow, and whose teller came back
   expect(readTalk().isCopy).toBe(true)
   fateOf = () => 'answered'
   await pass(30_000)
-  expect(readTalk().isCopy).toBe(false)
-  expect(app?.root.querySelector('[aria-label="故事契约"]')).not.toBeNull()
+  expect(readTalk()).toMatchObject({ isCopy: false, hasContract: true })
 })

@@ -1,5 +1,7 @@
+import { isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiRequestOptions } from '@/api/request-client'
+import { pause } from '@/lib/pause'
 
 export interface CreationRequest extends Pick<
   ApiRequestOptions,
@@ -20,6 +22,17 @@ export async function requestCreation(path: string, { body, ...options }: Creati
 
 export const postCreation = (path: string, body?: object, options?: CreationRequest): Promise<unknown> =>
   requestCreation(path, { ...options, method: 'POST', body })
+
+/** For what every visit asks anew. When the answer gets lost, it is asked once more, so that nobody has to come back for it. */
+export async function postPatiently(...post: Parameters<typeof postCreation>): Promise<unknown> {
+  try {
+    return await postCreation(...post)
+  } catch (error) {
+    if (!isOutcomeUnknown(error)) throw error
+    await pause(1000)
+    return postCreation(...post)
+  }
+}
 
 /** A path whose values are encoded: creationPath`/chats/${chatId}`. */
 export function creationPath(texts: TemplateStringsArray, ...values: string[]): string {

@@ -3,7 +3,7 @@ import { failureFacts } from '@/api/api-client-error'
 import { decodeOrNull, filled, lenient, textIfGiven } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { settleWithin } from '@/lib/settle-within'
-import { creationPath, postCreation, requestCreation, THINKING_TIMEOUT_MS } from '../api/creation-request'
+import { creationPath, postPatiently, requestCreation, THINKING_TIMEOUT_MS } from '../api/creation-request'
 import { decodeProposalRef, type WritingProposalRef } from '../history/proposal-ref'
 
 /** Nobody knows whether the approval has arrived: ask for the hand-off before approving again. */
@@ -45,7 +45,7 @@ export async function approveWritingContract(request: ContractRequest): Promise<
     throw new Error('native_writing_contract_scope_invalid')
   }
   const path = creationPath`/stories/${storyId}/creation/writing-contract`
-  const reply = await postCreation(path, { sessionId, expectedVersion }, { timeoutMs: THINKING_TIMEOUT_MS })
+  const reply = await postPatiently(path, { sessionId, expectedVersion }, { timeoutMs: THINKING_TIMEOUT_MS })
   return readContractOutcome(reply)
 }
 

@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { decode, filled, textOrEmpty } from '@/lib/decode'
 import { isPointsInsufficientError } from '../../../billing/points-shortfall'
-import { postCreation, THINKING_TIMEOUT_MS } from '../../../chat/api/creation-request'
+import { postCreation, postPatiently, THINKING_TIMEOUT_MS } from '../../../chat/api/creation-request'
 import { withResponseTimeout } from '../../../chat/support/writing-contract-calls'
 import { decodeAttempt } from '../../../chat/writing/generation-attempt'
 
@@ -30,7 +30,7 @@ type PreparedOffer = { ok: true; data: WritingOffer } | { ok: false; isOutdated:
 
 export async function prepareOffer(nativeHandoffId: string): Promise<PreparedOffer> {
   try {
-    const data = decode(offerSchema, await postCreation('/novel-generations/prepare', { nativeHandoffId }))
+    const data = decode(offerSchema, await postPatiently('/novel-generations/prepare', { nativeHandoffId }))
     return data.nativeHandoffId === nativeHandoffId ? { ok: true, data } : { ok: false, isOutdated: false }
   } catch (error) {
     return { ok: false, isOutdated: OUTDATED.includes(failureFacts(error).serverCode ?? '') }
