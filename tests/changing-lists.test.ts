@@ -13,6 +13,8 @@ interface ChangingList {
   source: string
   /** Rows that can't be told from others. */
   isAlike?(item: object): boolean
+  /** Who comes meanwhile isn't missing below: they stand at the top after the next refresh. */
+  newcomer?: string
   /** What happens after the first page has come. Without it the server forgets where that ended. */
   change?(app: OpenedApp): Promise<unknown>
 }
@@ -23,6 +25,7 @@ const LISTS: Record<string, ChangingList> = {
     path: '/pages/social/relationship-center?tab=fans',
     rows: '[aria-label^="查看"]',
     source: 'relationships?tab=fans&pageSize=100',
+    newcomer: '初见',
     async change(app) {
       const fan = await openOtherPhone(app, 'chujian')
       await fan.make('relationships/follow', { targetUserId: findSamplePerson('linwan')?.userId })
@@ -66,7 +69,8 @@ it.each(Object.entries(LISTS))('shows everything once, and stays where it is: %s
   await list.change?.(app)
 
   const reply = (await (await openOtherPhone(app, list.as)).read(list.source)) as { items: object[] }
-  const items = reply.items.filter((item) => !list.isAlike?.(item))
+  const isNew = (item: object): boolean => 'displayName' in item && item.displayName === list.newcomer
+  const items = reply.items.filter((item) => !list.isAlike?.(item) && !isNew(item))
   const [path = ''] = list.source.split('?')
   if (!list.change) await app.service.fail({ path: `/api/v1/${path}`, does: 'refuse', status: 410, times: 1 })
   await expect
@@ -88,6 +92,10 @@ it.each(Object.entries(LISTS))('shows everything once, and stays where it is: %s
   await settled(page)
   await page.waitForLoadState('networkidle')
   expect([await rows.count(), await far.boundingBox()]).toEqual([items.length, place])
+  if (!list.newcomer) return
+  await page.getByRole('tab', { name: '关注' }).tap()
+  await page.getByRole('tab', { name: '粉丝' }).tap()
+  await expect.poll(() => rows.first().getAttribute('aria-label')).toContain(list.newcomer)
 })
 
 it('leaves whoever follows somebody far down where they are', async () => {

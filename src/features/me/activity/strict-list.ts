@@ -40,7 +40,7 @@ export const pageOf = <Item>(list: AccountCursorList<Item>, total: number | null
 export function createStrictList<Item>({ fetch, merge, ...others }: StrictListOptions<Item>): StrictList<Item> {
   return createPagedList<StrictPage<Item>, CollectionFailure, string | undefined>({
     ...others,
-    hasMoved: (before, now) => before.total !== null && before.total !== now.total,
+    hasMoved: (before, now) => (now.total ?? 0) < (before.total ?? 0),
     async read({ cursor, before, rowCount }) {
       const page = await fetch({ cursor, limit: limitFor(rowCount, LARGEST_PAGE) })
       if (!page.ok) return page

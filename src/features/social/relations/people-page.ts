@@ -1,5 +1,5 @@
 import { onScopeDispose } from 'vue'
-import { failureFacts } from '@/api/api-client-error'
+import { answerOf } from '@/components/list/read-rows'
 import { onPersonBlocked } from '@/features/support/blocked-people'
 
 interface NumberedPage {
@@ -11,19 +11,14 @@ interface NumberedPage {
  * Reads one of the numbered pages in which people come, in the form that `createPagedList` takes. The caller has the words for a
  * failure.
  */
-export async function readPeople<Page extends NumberedPage>(
-  reading: Promise<Page>,
-): Promise<{ ok: true; data: Page & { nextCursor: number | null } } | { ok: false; error: unknown; status?: number }> {
-  try {
-    const page = await reading
-    return { ok: true, data: { ...page, nextCursor: page.hasMore ? page.page + 1 : null } }
-  } catch (error) {
-    return { ok: false, error, status: failureFacts(error).status }
-  }
-}
+export const readPeople = <Page extends NumberedPage>(reading: Promise<Page>) =>
+  answerOf(reading.then((page) => ({ ...page, nextCursor: page.hasMore ? page.page + 1 : null })))
 
-/** Numbered pages shift when somebody comes or goes. `createPagedList` then reads the list from its top. */
-export const hasMoved = (before: { total: number }, now: { total: number }): boolean => before.total !== now.total
+/**
+ * Numbered pages move up when somebody leaves: then `createPagedList` reads the list from its top. Who is new only moves them
+ * down, and stands at the top after the next refresh.
+ */
+export const hasMoved = (before: { total: number }, now: { total: number }): boolean => now.total < before.total
 
 interface PeopleList<Person extends { userId: string }> {
   readonly state: { readonly value: { readonly items: readonly Person[] } }
