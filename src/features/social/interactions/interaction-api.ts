@@ -45,7 +45,7 @@ export async function fetchInteractionNotifications({
     if (status === 401 || status === 403 || SESSION_CODES.test(known)) {
       return inboxFailure('forbidden', '请重新登录后查看消息')
     }
-    return inboxFailure('unknown', '互动消息暂时无法加载，请稍后重试', true)
+    return { ...inboxFailure('unknown', '互动消息暂时无法加载，请稍后重试', true), status }
   }
 }
 

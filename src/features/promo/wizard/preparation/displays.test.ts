@@ -57,6 +57,22 @@ it('stops at a list that turns in a circle, and keeps what is shown', async () =
   expect(keys('umbrella')).toHaveLength(4)
 })
 
+it('reads the candidates from the top when the server has forgotten where they ended', async () => {
+  let first = libraryPage(['a', 'b', 'c', 'd'], 'old')
+  const { preparation, keys } = openPreparation({
+    candidates(_id: string, cursor: string | null) {
+      if (cursor === 'old') throw refusal(410)
+      return cursor ? libraryPage(['d', 'e']) : first
+    },
+  })
+  preparation.observe(stateOf({ umbrella: {} }))
+  await preparation.prepareDisplay()
+  first = libraryPage(['new', 'a', 'b', 'c'], 'next')
+  await preparation.more('umbrella')
+  expect(keys('umbrella')).toEqual(['a', 'b', 'c', 'd', 'new', 'e'].map((id) => `library-${id}`))
+  expect(preparation.context('umbrella')).toMatchObject({ more: false, moreState: null })
+})
+
 it('begins anew only with what has changed, and shows the old row until then', async () => {
   const { preparation, page, keys, askedFor } = openPreparation()
   const needed = { umbrella: { dependencies: ['station'] }, station: {}, letter: {} }

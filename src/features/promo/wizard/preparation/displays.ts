@@ -1,3 +1,4 @@
+import { answerOf, readOn } from '@/components/list/read-rows'
 import type { PromoCandidatePage } from '../../workbench/records/asset-use'
 import { isSameVersion } from '../../workbench/records/fields'
 import { tileLibraryVersion, type PromoAssetTile } from '../../workbench/tiles/asset-tile'
@@ -23,6 +24,8 @@ interface ReadList {
   cursors: ReadonlySet<string>
 }
 
+type Candidate = PromoCandidatePage['items'][number]
+const NO_PAGE: PromoCandidatePage = { items: [], next_cursor: null }
 const NOTHING: Pick<PromoCandidateDisplay, 'tiles' | 'selected' | 'more'> = { tiles: [], selected: null, more: false }
 const SETTLED = { state: 'ready', moreState: null, error: null } as const
 
@@ -38,20 +41,33 @@ export function createDisplays(core: AssetPreparationCore) {
     { page, cursors }: ReadList,
     mode: DisplayMode,
   ): Promise<ReadList | null> {
-    const cursor = mode === 'more' ? (page?.next_cursor ?? null) : null
-    const next = await core.pools.pages(async () => {
-      core.guard()
-      return core.isCurrent(context) ? api.candidates(context.requirement.id, cursor, true, AT_ONCE) : null
-    }, priorityOf(context))
-    if (!next || !core.isCurrent(context)) return null
-    if (cursor === null) return { page: next, cursors }
-    const { items, next_cursor: after } = next
-    if (after !== null && (after === cursor || cursors.has(after))) {
-      throw new PromoWorkbenchError('候选分页暂未更新，请重试', 'invalid')
+    const shown = (mode === 'more' && page) || NO_PAGE
+    const isWanted = (): boolean => core.isCurrent(context)
+    let usedCursors = new Set(cursors)
+
+    async function read(cursor: string | null): Promise<PromoCandidatePage & { nextCursor: string | null }> {
+      const next = await core.pools.pages(async () => {
+        core.guard()
+        return isWanted() ? api.candidates(context.requirement.id, cursor, true, AT_ONCE) : null
+      }, priorityOf(context))
+      const { items, next_cursor: after } = next ?? NO_PAGE
+      if (cursor === null) usedCursors = new Set()
+      else if (after !== null && (after === cursor || usedCursors.has(after))) {
+        throw new PromoWorkbenchError('候选分页暂未更新，请重试', 'invalid')
+      } else usedCursors.add(cursor)
+      return { items, next_cursor: after, nextCursor: after }
     }
+
+    const answer = await readOn(
+      { keyOf: ({ id }: Candidate) => id, read: ({ cursor }: { cursor: string | null }) => answerOf(read(cursor)) },
+      { cursor: shown.next_cursor, shownCount: shown.items.length, isWanted },
+    )
+    if (!isWanted()) return null
+    if (!answer.ok) throw answer.error
+    const { items, nextCursor } = answer.data
     return {
-      page: { items: [...(page?.items ?? []), ...items], next_cursor: after },
-      cursors: new Set([...cursors, cursor]),
+      page: { items: answer.isWhole ? items : [...shown.items, ...items], next_cursor: nextCursor },
+      cursors: usedCursors,
     }
   }
 
