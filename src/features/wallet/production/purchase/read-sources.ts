@@ -1,7 +1,11 @@
 import { readOn } from '@/components/list/read-rows'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { fetchNovelReleaseDetail } from '@/features/consume/content/fetch-novel-release-detail'
-import { listProductionSourceStories, type MineStoryItem } from '@/features/create/works/mine-stories'
+import {
+  listProductionSourceStories,
+  type MineStoryItem,
+  type ProductionStories,
+} from '@/features/create/works/mine-stories'
 import { resolveProductionSourceVersionId } from '@/features/create/works/production-source'
 import { readPaymentCapability } from '../../payments/payment-route'
 import type { ProductionSource } from './production-source'
@@ -36,18 +40,7 @@ interface StoriesPage {
   items: readonly MineStoryItem[]
   nextCursor: string | null
 }
-interface StoriesFailure {
-  ok: false
-  status?: number
-}
-
-async function readPage(
-  isCurrent: () => boolean,
-  cursor: string | null,
-): Promise<{ ok: true; data: StoriesPage } | StoriesFailure> {
-  const stories = await listProductionSourceStories(isCurrent, { cursor: cursor ?? undefined })
-  return stories.ok ? { ok: true, data: { items: stories.data, nextCursor: stories.resumeCursor ?? null } } : stories
-}
+type StoriesFailure = Extract<ProductionStories, { ok: false }>
 
 /** The stories that can be filmed, and the one of them that is. */
 export function createSourceReading(
@@ -62,6 +55,24 @@ export function createSourceReading(
   const hasRequest = Boolean(requested.storyId || requested.versionId)
   /** What the server has listed since the last refresh. More may be shown, until all pages are there. */
   let listed: readonly ProductionSource[] = []
+
+  /** Those that follow at `cursor`; for null as many as are shown, or the requested one alone. */
+  const readStories = (cursor: string | null, isWanted: () => boolean) =>
+    readOn<StoriesPage, StoriesFailure>(
+      {
+        keyOf: ({ assetId }) => assetId,
+        async read({ cursor: place }) {
+          const stories = await listProductionSourceStories(isWanted, {
+            cursor: place ?? undefined,
+            requestedStoryAssetId: requested.storyId,
+            requestedVersionId: requested.versionId,
+          })
+          if (!stories.ok) return stories
+          return { ok: true, data: { items: stories.data, nextCursor: stories.resumeCursor ?? null } }
+        },
+      },
+      { cursor, shownCount: state.sources.length, isWanted },
+    )
 
   /** Whose earlier order may have to be found. */
   function findWanted(): StoryVersion | null {
@@ -111,10 +122,7 @@ export function createSourceReading(
     const [capability, stories] = await Promise.all([
       // Without a network, the known capability stays. It is read once more before anything is paid.
       readPaymentCapability('production-service').catch(() => state.capability),
-      listProductionSourceStories(isCurrent, {
-        requestedStoryAssetId: requested.storyId,
-        requestedVersionId: requested.versionId,
-      }),
+      readStories(null, isCurrent),
     ])
     if (!isCurrent()) return
     const { fundsScope } = capability
@@ -134,7 +142,7 @@ export function createSourceReading(
       return
     }
     const earlierId = state.versionId
-    show(stories.data, stories.resumeCursor ?? null, true)
+    show(stories.data.items, stories.data.nextCursor, true)
     const isFound = requested.storyId !== '' && !state.isRequestMissing
     const isUnlisted = wanted !== null && !isFound && !sourceOf(state, wanted.versionId)
     if (isUnlisted && (await recovery.recover(wanted))) return
@@ -161,10 +169,7 @@ export function createSourceReading(
       const isCurrent = core.capture()
       const earlier = core.selected()
       state.listing = 'more'
-      const stories = await readOn<StoriesPage, StoriesFailure>(
-        { keyOf: ({ assetId }) => assetId, read: ({ cursor }) => readPage(isCurrent, cursor) },
-        { cursor: state.nextCursor, shownCount: state.sources.length },
-      )
+      const stories = await readStories(state.nextCursor, isCurrent)
       if (!isCurrent()) return
       state.listing = 'idle'
       if (!stories.ok) {
