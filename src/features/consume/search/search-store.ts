@@ -63,6 +63,9 @@ export const isProfile = (item: SearchResultItem): item is ProfileSearchItem => 
 export const isWork = (item: SearchResultItem): item is PublicContentCard => !isProfile(item)
 export const keyOfResult = (item: SearchResultItem): string => (isProfile(item) ? item.userId : item.releaseId)
 
+/** A page without rows that names a next one isn't an empty list. */
+const isEmpty = ({ items, nextCursor }: ResultPage): boolean => items.length === 0 && nextCursor === null
+
 /** Four lists for one search. Each is asked for when somebody first looks at it. */
 export function createSearchStore({ fetchContent, fetchProfiles }: SearchFetchers) {
   const listeners = createListeners()
@@ -98,13 +101,13 @@ export function createSearchStore({ fetchContent, fetchProfiles }: SearchFetcher
     const answer = await readRows<ResultPage, SearchFailure>(
       { keyOf: keyOfResult, read: ({ cursor }) => ask(key, { ...request, ...(cursor && { cursor }) }) },
       {
-        rowCount: isMore ? items.length + 1 : Math.max(1, items.length),
+        rowCount: items.length,
         above: isMore ? { items, nextCursor } : undefined,
         isWanted: isCurrent,
       },
     )
     if (!isCurrent()) return
-    if (answer.ok) changeTab(key, { ...answer.data, phase: answer.data.items.length === 0 ? 'empty' : 'ready' })
+    if (answer.ok) changeTab(key, { ...answer.data, phase: isEmpty(answer.data) ? 'empty' : 'ready' })
     else changeTab(key, isQuiet ? { phase: 'ready' } : { phase: 'error', error: answer.message })
   }
 

@@ -38,6 +38,14 @@ it('lists each chat once, where it stood first', async () => {
   expect(state.hasMore).toBe(false)
 })
 
+it('reads on behind a first page without chats', async () => {
+  const { open, server, shown } = openHistory()
+  server.load.mockResolvedValueOnce(page([], '2')).mockResolvedValueOnce(page(['a']))
+  open()
+  await settled()
+  expect(shown()).toEqual(['a'])
+})
+
 it('drops what was asked for somebody who has gone, and begins anew for the next', async () => {
   const { open, server, shown } = openHistory()
   server.load.mockResolvedValueOnce(page(['of ana']))

@@ -1,7 +1,6 @@
 import * as v from 'valibot'
 import { shallowReactive, shallowReadonly } from 'vue'
-import { failureFacts } from '@/api/api-client-error'
-import { readRows } from '@/components/list/read-rows'
+import { answerOf, readRows, type AnyFailure } from '@/components/list/read-rows'
 import { tellFailure } from '@/features/account/tell-failure'
 import { decode } from '@/lib/decode'
 import { decodeChatHistoryPage, type ChatHistoryItem, type ChatHistoryPage } from './chat-history-page'
@@ -74,10 +73,10 @@ export function createChatHistoryController({ load, rename, scope }: ChatHistory
     state.loading = true
     if (isNext) state.pageError = false
     else state.initialError = false
-    const answer = await readRows<ChatHistoryPage, { ok: false; status?: number }>(
+    const answer = await readRows<ChatHistoryPage, AnyFailure>(
       { keyOf: ({ chatId }) => chatId, read: ({ cursor: from }) => readPage(from, signal) },
       {
-        rowCount: isNext ? state.items.length + 1 : state.items.length,
+        rowCount: state.items.length,
         above: isNext ? { items: state.items, nextCursor: cursor } : undefined,
         isWanted: isCurrent,
       },
@@ -92,14 +91,12 @@ export function createChatHistoryController({ load, rename, scope }: ChatHistory
     end(signal)
   }
 
-  async function readPage(from: string | null, signal: AbortSignal) {
-    try {
-      const reply = await load({ limit: PAGE_SIZE, ...(from && { cursor: from }), signal })
-      return { ok: true as const, data: decodeChatHistoryPage(reply, from) }
-    } catch (error) {
-      return { ok: false as const, status: failureFacts(error).status }
-    }
-  }
+  const readPage = (from: string | null, signal: AbortSignal) =>
+    answerOf(
+      load({ limit: PAGE_SIZE, ...(from && { cursor: from }), signal }).then((reply) =>
+        decodeChatHistoryPage(reply, from),
+      ),
+    )
 
   function close(): void {
     state.visible = false
