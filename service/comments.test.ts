@@ -73,3 +73,14 @@ it('hides the comments of somebody who was blocked for one', async () => {
   const authors = (await readAll(ROOTS)).map(({ authorUserId }) => authorUserId)
   expect(authors).not.toContain(first?.authorUserId)
 })
+
+it('lists everybody else to whoever blocks somebody, says something and reads on', async () => {
+  const { ask, list, readAll } = await openService('anuo')
+  const { items: first, nextCursor: cursor } = await list({ ...ROOTS, limit: '10' })
+  const blocked = first.find(({ isOwn }) => !isOwn)
+  await ask('PUT', `/api/v1/comments/block-author/r1?comment_id=${blocked?.commentId}`)
+  await ask('POST', '/api/v1/comments', { release_id: 'r1', body: '同感', kind: 'basic' })
+  const read = new Set([...first, ...(await readAll({ ...ROOTS, cursor: cursor ?? '' }))].map((one) => one.commentId))
+  const [own, ...others] = await readAll(ROOTS)
+  expect([own?.body, others.filter(({ commentId }) => !read.has(commentId))]).toEqual(['同感', []])
+})

@@ -60,11 +60,12 @@ function findFocus(comments: KeptComment[], focusId: string): KeptComment[] {
   return [root, focus].flatMap((comment) => comment ?? [])
 }
 
-/** The cursor is how many were given before. New comments move the others on, so that some come twice. */
+/** The cursor is how many are still to come: new comments stand above them, and those of blocked people are gone. */
 function cutPage<Entry>(entries: Entry[], url: URL) {
-  const start = Number(url.searchParams.get('cursor') ?? 0)
+  const left = Number(url.searchParams.get('cursor')) || entries.length
+  const start = Math.max(0, entries.length - left)
   const end = start + Number(url.searchParams.get('limit') ?? 20)
-  const nextCursor = end < entries.length ? String(end) : null
+  const nextCursor = end < entries.length ? String(entries.length - end) : null
   return { items: entries.slice(start, end), nextCursor, asOf: new Date().toISOString() }
 }
 
