@@ -36,6 +36,7 @@ export interface FetchInit {
   signal: AbortSignal
   credentials: RequestCredentials
   timeoutMs?: number
+  mayBeKept?: boolean
 }
 
 export interface FetchReply {

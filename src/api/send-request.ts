@@ -75,7 +75,7 @@ export function joinApiUrl(base: string, path: string): string {
 }
 
 function buildInit({ channel }: Transport, sending: OutgoingRequest, signal: AbortSignal): FetchInit {
-  const { method = 'GET', body, auth, timeoutMs } = sending
+  const { method = 'GET', body, auth, timeoutMs, responseMode } = sending
   const ownCredentials = channel === 'web' ? 'include' : 'same-origin'
   return {
     method,
@@ -84,6 +84,7 @@ function buildInit({ channel }: Transport, sending: OutgoingRequest, signal: Abo
     signal,
     credentials: sending.credentials ?? (auth === 'anonymous' ? 'omit' : ownCredentials),
     timeoutMs,
+    mayBeKept: responseMode === 'image',
   }
 }
 

@@ -24,3 +24,14 @@ it('gives up at once when told to, and by itself when the time is over', async (
   await vi.advanceTimersByTimeAsync(8000)
   await late
 })
+
+it.each([
+  ['nothing that is read', {}, 'no-store'],
+  ['a picture, and ask whether it still holds', { mayBeKept: true }, 'no-cache'],
+  ['an upload as its store says', { method: 'PUT' }, undefined],
+])('lets browsers keep %s', async (_name, request, cache) => {
+  const fetch = vi.fn(async (_url: string, _init: RequestInit) => new Response())
+  vi.stubGlobal('fetch', fetch)
+  await sendHttp({ url: '/api', ...request }).response
+  expect(fetch.mock.calls[0]?.[1].cache).toBe(cache)
+})

@@ -8,6 +8,8 @@ export interface HttpRequest {
   /** Counted over the whole answer, its body included. */
   timeoutMs?: number
   credentials?: RequestCredentials
+  /** Browsers may keep the answer, and ask each time whether it still holds. */
+  mayBeKept?: boolean
 }
 
 export interface HttpResponse {
@@ -36,11 +38,11 @@ export function sendHttp(request: HttpRequest): HttpCall {
 }
 
 async function receive(request: HttpRequest, signal: AbortSignal): Promise<HttpResponse> {
-  const { url, method = 'GET', headers, body, credentials } = request
+  const { url, method = 'GET', headers, body, credentials, mayBeKept } = request
   const sentAtMs = monotonicNowMs()
-  // Browsers would keep a 410 for good, though what was gone may be there again. An upload stays as it is: its store may keep the
-  // header that "no-store" adds.
-  const cache = method === 'GET' ? 'no-store' : undefined
+  // Browsers would keep a 410 for good, though what was gone may be there again, and chats and sums on a shared computer. An upload
+  // stays as it is: its store may keep the header that "no-store" adds.
+  const cache = method === 'GET' ? (mayBeKept ? 'no-cache' : 'no-store') : undefined
   const response = await fetch(url, { method, headers, body, credentials, signal, cache })
   noteAnswerDate(response.headers, sentAtMs)
   return {
