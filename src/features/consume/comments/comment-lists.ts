@@ -11,6 +11,7 @@ interface CommentsReading {
   /** Null reads as many as are shown, from the top. */
   cursor: string | null
   shownCount: number
+  isWanted(): boolean
 }
 
 /** "isWhole" comments stand in place of those that are shown, the others below them. */

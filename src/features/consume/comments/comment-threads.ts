@@ -67,6 +67,7 @@ export function createCommentThreads(owner: ThreadOwner) {
       filter: { threadRootId: rootId, kind: owner.isFocusRoot(rootId) ? undefined : 'basic' },
       cursor: more ? cursor : null,
       shownCount: items.length,
+      isWanted: () => loads.get(rootId) === own,
     })
     if (loads.get(rootId) !== own) return
     if (!answer.ok) return fail(rootId, answer.error, quiet)

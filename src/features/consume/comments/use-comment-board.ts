@@ -117,6 +117,7 @@ export function useCommentBoard(subject: () => BoardSubject) {
       filter: { kind: 'basic', rootOnly: true },
       cursor: load === 'more' ? nextCursor.value : null,
       shownCount: roots.value.length,
+      isWanted: () => own === pageRequest,
     })
     if (own !== pageRequest) return undefined
     isLoading.value = false

@@ -1,6 +1,5 @@
 import { ref } from 'vue'
-import { failureFacts } from '@/api/api-client-error'
-import { readOn } from '@/components/list/read-rows'
+import { answerOf, readOn } from '@/components/list/read-rows'
 import { inactiveRead, isInactiveRead } from './inactive-read'
 import type { PersonLibraryItem } from './library-items'
 import type { PersonCatalogue } from './person-catalogue'
@@ -8,7 +7,7 @@ import type { PersonWorkbenchClient } from './person-client'
 import type { PersonCovers } from './person-covers'
 import type { IsCurrent, PersonCurrency } from './person-currency'
 import { checkGenerationCursor, type PersonEntry } from './person-entry'
-import type { PersonEntrySummary, PersonPage } from './person-records'
+import type { PersonEntrySummary, PersonRecord } from './person-records'
 import { STRIP_STEP, type PersonStrip } from './person-strip'
 import type { PersonUses } from './person-uses'
 import { createSharedTask } from './shared-task'
@@ -28,13 +27,6 @@ interface LoadingOptions {
   warmUp(): void
 }
 
-type StripPage = PersonPage & { nextCursor: string | null }
-interface StripFailure {
-  ok: false
-  failure: unknown
-  status?: number
-}
-
 /** Fills the row of persons. Each part of it is shown only when its faces are there. */
 export function createStripLoading(options: LoadingOptions) {
   const { currency, entry, catalogue, covers, uses, strip, revoke } = options
@@ -49,19 +41,19 @@ export function createStripLoading(options: LoadingOptions) {
   let isOpened = false
   let isReadingPage = false
 
-  async function readMore({ api }: PersonWorkbenchClient, place: string) {
-    const answer = await readOn<StripPage, StripFailure>(
+  async function readMore({ api }: PersonWorkbenchClient, place: string, isWanted: IsCurrent) {
+    const read = async (cursor: string | null) => {
+      const page = await api.persons({ limit: STRIP_STEP, ...(cursor !== null && { cursor }) })
+      return { ...page, nextCursor: page.next_cursor }
+    }
+    const answer = await readOn(
       {
-        keyOf: ({ person_id }) => person_id,
-        read: ({ cursor }) =>
-          api.persons({ limit: STRIP_STEP, ...(cursor !== null && { cursor }) }).then(
-            (page) => ({ ok: true, data: { ...page, nextCursor: page.next_cursor } }),
-            (failure: unknown) => ({ ok: false, failure, status: failureFacts(failure).status }),
-          ),
+        keyOf: ({ person_id }: PersonRecord) => person_id,
+        read: ({ cursor }: { cursor: string | null }) => answerOf(read(cursor)),
       },
-      { cursor: place, shownCount: catalogue.items.value.length },
+      { cursor: place, shownCount: catalogue.items.value.length, isWanted },
     )
-    if (!answer.ok) throw answer.failure
+    if (!answer.ok) throw answer.error
     return answer
   }
 
@@ -76,7 +68,7 @@ export function createStripLoading(options: LoadingOptions) {
     try {
       const { data: page, isWhole } =
         isMore && cursor !== null
-          ? await readMore(client, cursor)
+          ? await readMore(client, cursor, isCurrent)
           : { data: entry.takePage() ?? (await client.api.persons({ limit: STRIP_STEP })), isWhole: true }
       if (!isCurrent()) return
       if (isMore && page.next_cursor === cursor) throw new Error('人物分页暂未更新')
@@ -130,10 +122,12 @@ export function createStripLoading(options: LoadingOptions) {
     const asked = new Map<string, Promise<void>>()
     askForFaces(size, isCurrent, asked)
     while (strip.entries.value.length < size && catalogue.cursor.value !== null) {
-      const { value: cursor } = catalogue.cursor
+      const { length: count } = catalogue.items.value
       await readPage(true)
       if (!isCurrent()) return
-      if (catalogue.cursor.value === cursor || moreState.value === 'failed') throw new Error('更多人物暂未读取')
+      // A server that repeats its persons would be asked without end.
+      const isStuck = catalogue.items.value.length === count && catalogue.cursor.value !== null
+      if (isStuck || moreState.value === 'failed') throw new Error('更多人物暂未读取')
       askForFaces(size, isCurrent, asked)
     }
     await Promise.all(asked.values())

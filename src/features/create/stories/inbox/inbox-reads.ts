@@ -34,7 +34,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     pages.fetch(JSON.stringify([accountId, generation, writes, cursor]), () => api.getInbox({ cursor }), 0)
 
   /** What follows at `cursor`; for null as many entries as are shown, the newest first. */
-  async function readEntries(visit: InboxVisit, cursor: string | null, shownCount: number) {
+  async function readEntries(visit: InboxVisit, cursor: string | null, shownCount: number, isWanted: () => boolean) {
     let hasLaterPages = false
     const answer = await readOn<StoryInboxSnapshot, StoryInboxFailure>(
       {
@@ -46,7 +46,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
           return page.ok && before ? { ok: true, data: mergeInboxSnapshots(before, page.data) } : page
         },
       },
-      { cursor, shownCount },
+      { cursor, shownCount, isWanted },
     )
     if (answer.ok && answer.isWhole) visit.hasLaterPages = hasLaterPages
     return answer
@@ -100,7 +100,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     if (readMark) visit.readMark = readMark
     if (cached) inbox.showSnapshot(known ? mergeInboxSnapshots(known, cached) : cached)
 
-    const page = await (isWhole ? readEntries(visit, null, known?.items.length ?? 0) : fetchPage(visit))
+    const page = await (isWhole ? readEntries(visit, null, known?.items.length ?? 0, isWanted) : fetchPage(visit))
     if (!isWanted()) return giveUp()
     if (!page.ok) {
       inbox.showFailure(page, page.kind === 'unauthenticated' ? 'unauthenticated' : 'unknown')
@@ -122,8 +122,9 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     const { accountId, epoch, listing } = visit
     const { snapshot } = inbox.getState()
     if (!accountId || !snapshot?.nextCursor) return { ok: true, data: snapshot }
-    const page = await readEntries(visit, snapshot.nextCursor, snapshot.items.length)
-    const current = isCurrent(visit, epoch) && visit.listing === listing ? inbox.getState().snapshot : null
+    const isWanted = () => isCurrent(visit, epoch) && visit.listing === listing
+    const page = await readEntries(visit, snapshot.nextCursor, snapshot.items.length, isWanted)
+    const current = isWanted() ? inbox.getState().snapshot : null
     if (current?.nextCursor !== snapshot.nextCursor) {
       return staleAnswer('列表已刷新，忽略旧分页结果', 'stale_snapshot')
     }
