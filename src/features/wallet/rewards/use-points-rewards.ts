@@ -1,6 +1,6 @@
 import { computed, shallowRef } from 'vue'
-import { failureFacts } from '@/api/api-client-error'
 import { createPagedList } from '@/components/list/paged-list'
+import { answerOf, type AnyFailure } from '@/components/list/read-rows'
 import { usePageVisit } from '@/features/account/page-visit'
 import { readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
@@ -23,16 +23,10 @@ export function usePointsRewards({ hasReferrals = false } = {}) {
   const progress = shallowRef<RewardsProgress | null>(knownRewardsProgress())
   const progressFailed = shallowRef(false)
   const visit = usePageVisit(startAnew)
-  const referrals = createPagedList<ReferralPage, { ok: false; status?: number }>({
+  const referrals = createPagedList<ReferralPage, AnyFailure>({
     owner: readSessionOwner,
     keyOf: ({ publicUserId }) => publicUserId,
-    async read({ cursor }) {
-      try {
-        return { ok: true, data: await fetchRewardReferrals(cursor ?? 0) }
-      } catch (error) {
-        return { ok: false, status: failureFacts(error).status }
-      }
-    },
+    read: ({ cursor }) => answerOf(fetchRewardReferrals(cursor ?? 0)),
   })
 
   async function loadProgress(): Promise<void> {

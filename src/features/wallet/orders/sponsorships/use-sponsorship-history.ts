@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, watch } from 'vue'
-import { failureFacts } from '@/api/api-client-error'
 import { listEndOf } from '@/components/list/list-end'
 import { createPagedList } from '@/components/list/paged-list'
+import { answerOf } from '@/components/list/read-rows'
 import { readSessionOwner, subscribeSessionChanges } from '@/features/account/session-currency'
 import { isOrderAccessLost } from '../../payments/order-payment'
 import { fetchSponsorshipPage, type SponsorshipPage } from './sponsorship-calls'
@@ -13,14 +13,7 @@ export function useSponsorshipHistory(isActive: () => boolean, version: () => nu
   const list = createPagedList<SponsorshipPage, { ok: false; status?: number }>({
     owner: readSessionOwner,
     keyOf: ({ orderId }) => orderId,
-    async read({ cursor }) {
-      try {
-        const data = await fetchSponsorshipPage(cursor)
-        return { ok: true, data }
-      } catch (error) {
-        return { ok: false, status: failureFacts(error).status }
-      }
-    },
+    read: ({ cursor }) => answerOf(fetchSponsorshipPage(cursor)),
     judge: (why) => (isOrderAccessLost(why) ? 'clear' : undefined),
   })
 

@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
-import { failureFacts } from '@/api/api-client-error'
 import { createListGroup } from '@/components/list/list-group'
 import { createPagedList } from '@/components/list/paged-list'
+import { answerOf, type AnyFailure } from '@/components/list/read-rows'
 import { usePageVisit } from '@/features/account/page-visit'
 import { readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
@@ -46,18 +46,15 @@ export function usePointsLedgerPage() {
   let isShown = false
 
   const lists = createListGroup((name: string) =>
-    createPagedList<LedgerRows, { ok: false; status?: number }>({
+    createPagedList<LedgerRows, AnyFailure>({
       owner: readSessionOwner,
       keyOf: ({ id }) => id,
-      async read({ cursor }) {
+      read({ cursor }) {
         const [kind, category] = name.split(':')
-        try {
-          const ledger = await fetchPointsLedger({ kind, category, cursor } as LedgerQuery)
-          const nextCursor = ledger.hasMore ? ledger.nextCursor : null
-          return { ok: true, data: { items: ledger.items, nextCursor } } as const
-        } catch (error) {
-          return { ok: false, status: failureFacts(error).status } as const
-        }
+        const ledger = fetchPointsLedger({ kind, category, cursor } as LedgerQuery)
+        return answerOf(
+          ledger.then(({ items, hasMore, nextCursor }) => ({ items, nextCursor: hasMore ? nextCursor : null })),
+        )
       },
     }),
   )
