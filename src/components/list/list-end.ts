@@ -15,6 +15,10 @@ export function listEndOf({ nextCursor, running, failed }: ListState): ListEndSt
   return nextCursor === null ? null : 'more'
 }
 
+/** Somebody waits for rows. Those that are there are read again without a sign, and "load more" can be tapped meanwhile. */
+export const isAwaited = ({ items, running }: Pick<ListState, 'items' | 'running'>): boolean =>
+  running === 'more' || (running === 'first' && items.length === 0)
+
 /** What to show in place of rows, if there are none. A page without rows that names a next one isn't an empty list. */
 export function listPhaseOf({ items, nextCursor, page, running, failed }: ListState) {
   if (items.length > 0) return 'ready'

@@ -1,5 +1,6 @@
 import { computed, ref, watch } from 'vue'
 import { failureFacts } from '@/api/api-client-error'
+import { isAwaited } from '@/components/list/list-end'
 import { createPagedList } from '@/components/list/paged-list'
 import { usePageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency, readSessionOwner } from '@/features/account/session-currency'
@@ -165,7 +166,7 @@ export function useRelationshipCenter() {
     }),
     view: computed(() => ({
       items: state.value.items,
-      loading: state.value.running !== null,
+      loading: isAwaited(state.value),
       hasMore: state.value.nextCursor !== null,
       statusMessage: follows.notice.value || privacy.value || failure.value,
       privateList: privacy.value !== '',

@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, ref } from 'vue'
+import { isAwaited } from '@/components/list/list-end'
 import { createPagedList } from '@/components/list/paged-list'
 import { readSessionOwner, subscribeSessionChanges } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
@@ -72,7 +73,7 @@ export function useRequestList({ read, failedText, begin, forget }: RequestListO
     view: computed(() => ({
       items: state.value.items,
       total: state.value.page?.total ?? null,
-      loading: state.value.running !== null,
+      loading: isAwaited(state.value),
       hasMore: state.value.nextCursor !== null,
       statusMessage: state.value.failed ? failedText : '',
     })),
