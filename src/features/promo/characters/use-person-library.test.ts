@@ -35,6 +35,22 @@ it('finds more persons also when the server has forgotten where the row ended', 
   expect([library.libraryItems.length, library.moreState]).toEqual([8, null])
 })
 
+it('stops asking for persons when the server only repeats them', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('direct')
+  const send = fetch
+  const counted = () => app.sentTo('/persons?').length
+  vi.stubGlobal('fetch', async (url: string, init?: RequestInit) => {
+    const reply = await send(url.replace(/&?cursor=[^&]*/, ''), init)
+    if (!url.includes('/persons?')) return reply
+    const { items, ...page } = (await reply.json()) as { items: object[] }
+    return Response.json({ ...page, items: items.slice(0, 2), next_cursor: `again-${counted()}` })
+  })
+  const { library } = await app.openLibrary(productionId, owner)
+  await library.prepareDisplay()
+  expect([library.entryError, counted() < 5]).toEqual(['人物资产暂未准备好，可重试', true])
+})
+
 it('shows a row that nobody has prepared once its faces are there', async () => {
   const owner = await app.signIn('linwan')
   const productionId = await app.produce('direct')
