@@ -62,7 +62,7 @@ it('asks for each list once, and only when somebody looks at it', async () => {
 
 it('says that nothing was found only when there is no further page', async () => {
   const trailers = Array.from({ length: 12 }, (_, at) => feedPage([entryOf(`t${at}`, 'promo_video')], `${at + 1}`))
-  app.server.pages = { ...trailers, '': feedPage([], '0'), '12': feedPage([]) }
+  app.server.pages = { ...Object.fromEntries(trailers.entries()), '': feedPage([], '0'), '12': feedPage([]) }
   const search = openSearch({ q: '雨' })
   await pass()
   expect([search.found(), queries().length]).toEqual([['ready'], 10])

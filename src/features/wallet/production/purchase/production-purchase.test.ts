@@ -67,6 +67,38 @@ function listFilm(order: object): void {
   })
 }
 
+/** From now on the server lists so many stories, twenty at a time. */
+function listStories(count: number): void {
+  const client = getConsumerApiClient()
+  const request = client.request.bind(client)
+  vi.spyOn(client, 'request').mockImplementation(async (path, options) => {
+    const reply = await request(path.replace(/&cursor=\d+/, ''), options)
+    if (!path.includes('/mine-stories?')) return reply
+    const [story] = (reply.data as { items: object[] }).items
+    const from = Number(new URLSearchParams(path.split('?')[1]).get('cursor'))
+    const all = Array.from({ length: count }, (_, at) => ({
+      ...story,
+      assetId: `s${at}`,
+      versionId: `v${at}`,
+      productionVersionId: `v${at}`,
+    }))
+    const nextCursor = from + 20 < count ? String(from + 20) : null
+    return { ...reply, data: { items: all.slice(from, from + 20), nextCursor } }
+  })
+}
+
+it('goes on with further stories where its buyer was before they looked at another page', async () => {
+  listStories(50)
+  const page = await openPurchase({})
+  await page.ways.loadMoreSources()
+  expect(page.view().sources).toHaveLength(40)
+  page.hide()
+  page.show()
+  await pass(1000)
+  await page.ways.loadMoreSources()
+  expect([page.view().sources.length, page.view().hasMoreSources]).toEqual([50, false])
+})
+
 it('leads whoever has paid to their order by itself', async () => {
   const page = await openPurchase()
   expect(page.view()).toMatchObject({ selectedVersionId: VERSION, canPay: true, errorMessage: '', loading: false })
