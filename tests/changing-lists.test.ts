@@ -115,3 +115,20 @@ it('leaves whoever follows somebody far down where they are', async () => {
   await page.waitForLoadState('networkidle')
   expect([(await people.count()) >= 40, await row.boundingBox()]).toEqual([true, place])
 })
+
+it('brings more people at once to whoever taps for them while the list is read again', async () => {
+  const { page, service } = await openApp({ as: 'linwan', path: '/pages/social/relationship-center?tab=fans' })
+  const people = page.locator('.page:not([inert]) .person-action-row')
+  await people.nth(19).waitFor()
+  const pages: (string | null)[] = []
+  page.on('request', (request) => {
+    const { pathname, searchParams } = new URL(request.url())
+    if (pathname === '/api/v1/relationships') pages.push(searchParams.get('page'))
+  })
+  await service.fail({ path: '/api/v1/relationships', does: 'hang', times: 1 })
+  await people.filter({ hasText: '回关' }).last().getByRole('button', { name: '回关' }).tap()
+  await expect.poll(() => pages).toEqual(['1'])
+  await page.getByRole('button', { name: '加载更多' }).tap()
+  await people.nth(39).waitFor()
+  await expect.poll(() => pages.slice(0, 3)).toEqual(['1', '2', '1'])
+})
