@@ -166,7 +166,8 @@ export function useRelationshipCenter() {
     }),
     view: computed(() => ({
       items: state.value.items,
-      loading: isAwaited(state.value),
+      loading: state.value.running !== null,
+      isRefreshing: state.value.running !== null && !isAwaited(state.value),
       hasMore: state.value.nextCursor !== null,
       statusMessage: follows.notice.value || privacy.value || failure.value,
       privateList: privacy.value !== '',
