@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { losses } from '@/api/own-changes'
 import { messages } from '@/platform/messages/message-state'
 import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
@@ -104,6 +105,17 @@ it.each([
   await pass(50)
   expect(later.says()).toEqual(['订单已取消', '返回积分中心', '重新购买'])
   expect(Object.keys(localStorage).filter((key) => key.startsWith('lumo.points.cancel'))).toEqual([])
+})
+
+it('says that it has found nothing of a cancel only once it has looked', async () => {
+  Object.assign(losses, { atWorkMs: 1000, lastLossMs: -Infinity })
+  onTestFinished(() => void Object.assign(losses, { atWorkMs: 0, lastLossMs: -Infinity }))
+  const page = await openOutcome()
+  await phone.fail({ path: '/api/v1/point-orders/*/cancel', does: 'drop-request', times: 1 })
+  await page.cancel()
+  expect(page.view.value.notices).toEqual(['正在确认取消结果…'])
+  await pass(1000)
+  expect(page.view.value.notices).toEqual(['暂未查到取消结果，可稍后在订单记录查看。'])
 })
 
 it('shows nothing of it to the next person, and keeps its note for its buyer', async () => {

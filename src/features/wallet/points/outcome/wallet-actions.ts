@@ -87,8 +87,12 @@ export function createWalletActions({ order, capability, isShown, captureVisit, 
     if (!isRelevant()) return
     if (answer.kind === 'received') order.value = answer.order
     const isOpen = answer.kind === 'received' ? describePointOrder(answer.order).polling : answer.kind === 'unknown'
-    doubt.value = isOpen ? 'cancel' : null
+    if (!isOpen) doubt.value = null
     await finish(isRelevant, answer.kind === 'rejected' ? NOT_CANCELLED : '')
+    if (!isOpen || !isRelevant()) return
+    // Only now somebody has looked for what came of it.
+    doubt.value = 'cancel'
+    if (order.value) settleCancel(order.value)
   }
 
   function checkOut(payment: PointOrderWalletPayment, isActive: () => boolean): Promise<PaymentOutcome> | null {
