@@ -7,12 +7,14 @@ const wallOriginMs = (): number => Date.now() - monotonicNowMs()
 
 /** The server's time when `monotonicNowMs` reads 0. NaN before the first answer. */
 let serverOriginMs = Number.NaN
+/** Since the last answer the app was away, and the phone's clock has told for how long. It may also have been set. */
+let isGuessed = false
 
 /** The server's time, for every end and beginning that it has set. The phone's own clock may be minutes off, or days. */
 export const serverNowMs = (): number => serverOriginMs + monotonicNowMs() || Date.now()
 
-/** Nobody can say what is old, or over, before the first answer. */
-export const isServerTimeKnown = (): boolean => !Number.isNaN(serverOriginMs)
+/** Otherwise nobody can say what is old, or over: before the first answer, and after a pause before the next one. */
+export const isServerTimeKnown = (): boolean => !Number.isNaN(serverOriginMs) && !isGuessed
 
 /** Headers tell only the second. */
 const PRECISION_MS = 1000
@@ -26,6 +28,7 @@ export function noteServerTime(toldMs: number, sentAtMs: number): void {
   const earliestMs = toldMs - monotonicNowMs()
   const isPossible = serverOriginMs <= toldMs + PRECISION_MS - sentAtMs
   serverOriginMs = isPossible ? Math.max(serverOriginMs, earliestMs) : earliestMs
+  isGuessed = false
 }
 
 export function noteAnswerDate(headers: Headers, sentAtMs: number): void {
@@ -52,7 +55,11 @@ let seenOriginMs = wallOriginMs()
 // The clock that only grows stands still while the phone sleeps. Until the next answer the phone's own tells how long that was.
 onAppVisibility((visibility) => {
   const originMs = wallOriginMs()
-  if (visibility === 'visible') serverOriginMs += Math.max(0, originMs - seenOriginMs)
+  if (visibility === 'visible') {
+    const sleptMs = Math.max(0, originMs - seenOriginMs)
+    serverOriginMs += sleptMs
+    isGuessed ||= sleptMs > PRECISION_MS
+  }
   seenOriginMs = originMs
 })
 

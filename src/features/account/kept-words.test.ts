@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { clearLocalAccountData } from '@/features/settings/clear-local-account-data'
+import { emitAppVisibility } from '@/platform/app-visibility'
 import { forgetServerTime, monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { effectScope, nextTick, ref } from 'vue'
 import { openOwnPhone, type OwnPhone } from '../../../tests/support/own-phone'
@@ -96,7 +97,10 @@ it.each([
   vi.useFakeTimers({ toFake: ['Date', 'performance'], now: today + daysAhead * DAY_MS })
   noteServerTime(today, monotonicNowMs())
   openField().keep({ stars: 3 })
+  // In the phone's settings.
+  emitAppVisibility('hidden')
   vi.setSystemTime(today + laterDaysAhead * DAY_MS)
+  emitAppVisibility('visible')
   const expectKept = (): void => {
     forgetOldWords()
     expect(openField().read()).toEqual({ stars: 3 })
