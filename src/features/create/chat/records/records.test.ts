@@ -3,7 +3,7 @@ import { ref } from 'vue'
 import { createKeyValueStorage } from '@/platform/storage'
 import { createChatWindowScope, type ChatAddress } from './chat-window-scope'
 import type { ChatWindowTarget } from './chat-window-target'
-import { readComposerDraft, writeComposerDraft } from './composer-draft'
+import { forgetComposerDrafts, readComposerDraft, writeComposerDraft } from './composer-draft'
 import { saveCreationIntent } from './creation-intent'
 import { readPendingCreationCommands, savePendingCreationCommand } from './pending-creation-commands'
 import { findPendingDiscussion, savePendingDiscussion, type PendingDiscussion } from './pending-discussions'
@@ -175,6 +175,14 @@ it('shows a text in two windows with one chat, and in neither once it is sent', 
   write('')
   expect([second.draft.value, without.draft.value, other.draft.value]).toEqual(['', '还没有采访', ''])
   for (const { stop } of [first, second, without, other]) stop()
+})
+
+it('writes nothing of somebody who closes their account, though their chat still lies below', () => {
+  const { draft, show } = openComposer({ key: 'c1' })
+  draft.value = '外婆的伞'
+  forgetComposerDrafts('ana')
+  show({ ownerId: '', key: 'pending:default:1' })
+  expect([draft.value, readComposerDraft('ana', 'c1')]).toEqual(['', ''])
 })
 
 it('takes a text along into the chat that it was written for, and leaves no copy behind', () => {

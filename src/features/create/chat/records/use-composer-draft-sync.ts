@@ -32,7 +32,6 @@ export interface DraftComposer {
  */
 export function useComposerDraftSync(readContext: () => DraftContext, composer: DraftComposer): () => void {
   const drafts = createDrafts()
-  let context: DraftContext | undefined
   let isReplacing = false
 
   function replace(text: string): void {
@@ -42,8 +41,6 @@ export function useComposerDraftSync(readContext: () => DraftContext, composer: 
   }
 
   function changeContext(next: DraftContext): void {
-    if (context) drafts.update(context.ownerId, context.key, composer.draft.value)
-    context = next
     const own = drafts.read(next.ownerId, next.key)
     const source = own ? undefined : findSource(next)
     const carried = source ? drafts.read(next.ownerId, source) : ''
