@@ -104,6 +104,8 @@ export function poseCeremonyPhone(slowly = async (): Promise<void> => undefined)
 /** The voice's part of an application's page. */
 export function openVoicePage(line: DraftLine) {
   const told: string[] = []
+  /** Those of them that ask for another file. */
+  const faults: string[] = []
   const owner = shallowRef({ line })
   let isAlive = true
   const page = openPageSetup(() => {
@@ -116,7 +118,10 @@ export function openVoicePage(line: DraftLine) {
           () => isAlive,
           () => owner.value,
         ),
-      showStatus: (message) => void (message && told.push(message)),
+      showStatus(message, kind) {
+        if (message) told.push(message)
+        if (kind === 'fault') faults.push(message)
+      },
       change: (fields) => void owner.value.line.tell({ type: 'typed', fields }),
       isBusy: () => false,
     })
@@ -125,6 +130,7 @@ export function openVoicePage(line: DraftLine) {
     voice: page.result,
     hide: page.hide,
     told,
+    faults,
     owner: () => owner.value.line.accountId,
     signIn(next: DraftLine): void {
       if (next !== owner.value.line) owner.value = { line: next }

@@ -101,6 +101,7 @@ export default {
       },
       loading: { loading: true },
       failed: { statusMessage: FAILED, statusKind: 'warning', submitDisabled: true },
+      refused: { statusMessage: '照片内容无法识别', statusKind: 'fault' },
     },
   }),
   CastCompleteScreen: sampleOf(() => import('@/features/cast/material/CastCompleteScreen.vue'), {

@@ -33,7 +33,8 @@ export const castLinkQuery = ({ isSample, ...link }: CastLink) => ({ ...link, vi
 
 export interface CastStatus {
   text: string
-  kind: 'info' | 'warning'
+  /** "fault": the photo or sound that was chosen can't be taken. */
+  kind: 'info' | 'warning' | 'fault'
 }
 
 /** The work that an invitation belongs to, as its pages show it. */

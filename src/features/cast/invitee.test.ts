@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { answer } from '../../../service/index'
@@ -9,6 +10,7 @@ import { losses } from '@/api/own-changes'
 import { openAccountApp, type AccountApp } from '../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../tests/support/page-setup'
 import { useCastAcceptPage } from './acceptance/use-cast-accept-page'
+import CastUploadScreen from './material/CastUploadScreen.vue'
 import { resolveCastCompletion } from './material/completion'
 import { castSubmissionHandoff } from './material/submission'
 import { uploadCastMaterial } from './material/upload-material'
@@ -387,7 +389,7 @@ it('asks for another file when the author does, and tells what became of it', as
   expect(again.state.reuploadReason).toBe('听不清')
   await again.selectVoice()
   await again.submit()
-  expect(again.state.notice).toEqual({ text: '作者要求重新上传，请更换素材后再提交', kind: 'warning' })
+  expect(again.state.notice).toEqual({ text: '作者要求重新上传，请更换素材后再提交', kind: 'fault' })
   picked = '/picked/louder.mp3'
   await again.selectVoice()
   await again.submit()
@@ -398,6 +400,15 @@ it('asks for another file when the author does, and tells what became of it', as
   await call(`${FILM}/${link.invitationId}/review`, { action: 'accept', expectedRevision: latest })
   const { state } = await open(useCastAcceptPage)
   expect(state).toMatchObject({ standing: { status: '资料已通过' }, notice: null })
+})
+
+it.each([
+  ['fault', 0],
+  ['warning', 1],
+] as const)('offers to read the invitation again only where that may help (%s)', (statusKind, offers) => {
+  const screen = mount(CastUploadScreen, { props: { statusMessage: '照片内容无法识别', statusKind } })
+  expect(screen.text()).toContain('照片内容无法识别')
+  expect(screen.findAll('button').filter((button) => button.text() === '重新读取')).toHaveLength(offers)
 })
 
 it('says when the phone has no picker for sounds, and nothing when somebody changes their mind', async () => {

@@ -32,19 +32,15 @@ export interface CastUploadFailure {
   message: string
   /** The server can't keep any material at present. */
   blocked: boolean
+  /** The file can't be taken as it is: another one has to be chosen. */
+  isFileRefused: boolean
   status?: number
   serverCode?: string
 }
 
 const NO_STORE = '素材存储当前不可用（服务端未就绪）'
 
-export const CAST_MATERIAL_ERROR_MESSAGES: Readonly<Record<string, string>> = {
-  capability_missing: '缺少参演邀请授权凭据',
-  capability_invalid: '邀请凭据无效，请通过原邀请链接进入',
-  capability_expired: '参演邀请已过期',
-  capability_revoked: '参演邀请已撤销',
-  cast_consent_required: '需要先接受参演邀请与肖像授权',
-  cast_review_final: '该参演已由作者完成审核，不能再上传素材',
+const FILE_FAULTS: Readonly<Record<string, string>> = {
   cast_reupload_same_material: '作者要求重新上传，请更换素材后再提交',
   media_unsupported: '仅支持 JPG/PNG/WebP 照片或语音片段',
   media_too_large: '素材超出大小限制（照片 10MB / 语音 20MB）',
@@ -52,6 +48,16 @@ export const CAST_MATERIAL_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   image_too_small: '参演照片尺寸不符合要求：至少需要 64×64px，请重新选择更清晰的图片',
   invalid_image: '照片内容无法识别',
   unsupported_image_type: '仅支持 JPG/PNG/WebP 照片',
+}
+
+export const CAST_MATERIAL_ERROR_MESSAGES: Readonly<Record<string, string>> = {
+  ...FILE_FAULTS,
+  capability_missing: '缺少参演邀请授权凭据',
+  capability_invalid: '邀请凭据无效，请通过原邀请链接进入',
+  capability_expired: '参演邀请已过期',
+  capability_revoked: '参演邀请已撤销',
+  cast_consent_required: '需要先接受参演邀请与肖像授权',
+  cast_review_final: '该参演已由作者完成审核，不能再上传素材',
   object_store_unavailable: NO_STORE,
   media_persistence_failed: '素材保存失败，请稍后重试',
 }
@@ -60,6 +66,7 @@ const failure = (message: string, more: Partial<CastUploadFailure> = {}): CastUp
   ok: false,
   message,
   blocked: false,
+  isFileRefused: false,
   ...more,
 })
 
@@ -100,7 +107,9 @@ function refusal(status: number, { code, message }: Record<string, unknown>): Ca
   const serverCode = typeof code === 'string' && code ? code : undefined
   const known = serverCode && Object.hasOwn(CAST_MATERIAL_ERROR_MESSAGES, serverCode)
   const blocked = status === 503 || serverCode === 'object_store_unavailable'
-  const own = status === 413 ? '素材超出大小限制' : `素材上传失败（HTTP ${status}）`
+  const isTooLarge = status === 413
+  const isFileRefused = isTooLarge || (serverCode !== undefined && Object.hasOwn(FILE_FAULTS, serverCode))
+  const own = isTooLarge ? '素材超出大小限制' : `素材上传失败（HTTP ${status}）`
   const text = known ? CAST_MATERIAL_ERROR_MESSAGES[serverCode] : blocked ? NO_STORE : chineseTextOr(message, own)
-  return failure(text ?? own, { blocked, status, ...(serverCode && { serverCode }) })
+  return failure(text ?? own, { blocked, isFileRefused, status, ...(serverCode && { serverCode }) })
 }

@@ -124,7 +124,7 @@ export function useCastUploadPage() {
     const selection = checkCastMaterialSelection(kind, path)
     state.selection = selection.ok ? selection : null
     state.canSubmit = selection.ok && !state.isUploading
-    if (!selection.ok) return tell(selection.message)
+    if (!selection.ok) return tell(selection.message, 'fault')
     keeping = keeping.then(() => keepUnsentMaterial(link.invitationId, selection))
     tell(kind === 'photo' ? '已选择照片，可提交' : '已选择语音，可提交', 'info')
   }
@@ -135,7 +135,7 @@ export function useCastUploadPage() {
       purpose: 'cast-photo',
       success: (path) => select('photo', path),
       fail({ errMsg, userMessage }) {
-        if (!isCancelled(errMsg)) tell(userMessage || '无法打开相册或相机')
+        if (!isCancelled(errMsg)) tell(userMessage || '无法打开相册或相机', 'fault')
       },
     })
   }
@@ -143,11 +143,11 @@ export function useCastUploadPage() {
   async function selectVoice(): Promise<void> {
     if (state.isUploading) return
     const choose = anyFileChooser()
-    if (!choose) return tell('当前平台不支持选择语音文件，可先上传照片')
+    if (!choose) return tell('当前平台不支持选择语音文件，可先上传照片', 'fault')
     try {
       select('voice', await choose())
     } catch (error) {
-      if (!isCancelled(error)) tell('无法选择语音文件')
+      if (!isCancelled(error)) tell('无法选择语音文件', 'fault')
     }
   }
 
@@ -192,7 +192,7 @@ export function useCastUploadPage() {
       forgetKept()
       tell(LOOK_AGAIN)
     } else if (lost?.state === 'unknown' && !failure.status) tell(UNKNOWN)
-    else tell(chineseTextOr(failure.message, '素材上传结果无效'))
+    else tell(chineseTextOr(failure.message, '素材上传结果无效'), failure.isFileRefused ? 'fault' : 'warning')
     state.canSubmit = true
   }
 

@@ -6,7 +6,7 @@ import SharePageScreen from './SharePageScreen.vue'
 
 async function openScreen(contentKind: 'drama' | 'promo_video') {
   const access: ReleaseConsumption = {
-    card: { ...sampleEntry('rain').publicContentCard, contentKind },
+    card: { ...sampleEntry('rain').publicContentCard, contentKind, ownerAvatarUrl: 'https://media.tavlo.test/lin.png' },
     capability: { kind: contentKind, state: 'ready', reasonCode: null, componentIds: ['e1'], episodeCount: 1 },
     likeCount: 1,
     commentCount: 1,
@@ -24,9 +24,10 @@ async function openScreen(contentKind: 'drama' | 'promo_video') {
   return screen
 }
 
-it('tells the year of a shared drama, whose poster leads into the app', async () => {
+it('tells the year of a shared drama and shows its author, and its poster leads into the app', async () => {
   const screen = await openScreen('drama')
   expect(screen.text()).toContain('2025')
+  expect(screen.find('img[src="https://media.tavlo.test/lin.png"]').exists()).toBe(true)
   await screen.get('[aria-label="去「TavloAPP」观看"]').trigger('click')
   expect(screen.emitted('open-app')).toHaveLength(1)
 })

@@ -122,7 +122,7 @@ it.each<[PermissionAnswer, string]>([
 })
 
 it('takes a file that was picked, and says what is wrong with one that can not be taken', async () => {
-  const { voice, record, draft, told } = await open()
+  const { voice, record, draft, told, faults } = await open()
   await record(5000)
   const pick = async (answer: () => Promise<unknown>) => {
     phone.picks = answer
@@ -137,6 +137,7 @@ it('takes a file that was picked, and says what is wrong with one that can not b
     '音频保存失败，请检查浏览器存储空间后重试',
     '音频读取失败，请选择不超过 30 秒的 MP3 或 M4A 文件',
   ])
+  expect(faults).toEqual(told.slice(1))
   expect([...files]).toEqual(['lin:_doc/1.m4a'])
   files.add('song')
   await pick(async () => factsOf('song'))

@@ -8,13 +8,19 @@ import { createCeremonyRecordingPicker, createPremiereCeremonyNative } from './c
 import type { DraftLine } from './draft-line'
 import { isOutcomeOpen, type CeremonyVoiceMode } from './draft-rules'
 import { createCeremonyRecorder, type CeremonyRecorder } from './recorder'
+import type { ApplyStatusKind } from './use-application-submission'
 import { useTakePreview } from './use-take-preview'
 import { useTakeWaveform } from './use-take-waveform'
 import { useVoiceConsent } from './use-voice-consent'
 import type { VoicePage } from './voice-page'
 
-const NOT_STORED = '音频保存失败，请检查浏览器存储空间后重试'
-const NOT_READ = '音频读取失败，请选择不超过 30 秒的 MP3 或 M4A 文件'
+/** Why a file that was picked isn't the sample now. */
+interface PickProblem {
+  message: string
+  kind: ApplyStatusKind
+}
+const NOT_STORED: PickProblem = { message: '音频保存失败，请检查浏览器存储空间后重试', kind: 'warning' }
+const NOT_READ: PickProblem = { message: '音频读取失败，请选择不超过 30 秒的 MP3 或 M4A 文件', kind: 'fault' }
 
 const queues = new WeakMap<DraftLine, ReturnType<typeof createSerialQueue>>()
 
@@ -101,16 +107,16 @@ export function useCeremonyVoice(page: VoicePage) {
     if (isOpen()) return warn('请先确认提交结果，再更换音色样本')
     await during('choosing-audio', async (isCurrent) => {
       const problem = await takePicked(line, isCurrent)
-      if (problem && isCurrent()) warn(problem)
+      if (problem && isCurrent()) page.showStatus(problem.message, problem.kind)
     })
   }
 
   /** Gives what went wrong. */
-  async function takePicked(line: DraftLine, isCurrent: () => boolean): Promise<string | null> {
+  async function takePicked(line: DraftLine, isCurrent: () => boolean): Promise<PickProblem | null> {
     const picked = await pick?.(line.accountId).catch((error: unknown) => {
       return error instanceof Error && error.message.includes('ceremony_recording_store_failed') ? NOT_STORED : NOT_READ
     })
-    if (!picked || typeof picked === 'string') return picked ?? null
+    if (!picked || 'message' in picked) return picked ?? null
     const keep = () => line.tell({ type: 'picked', recording: picked }, isCurrent)
     return inTurnOf(line)(keep).then(
       () => null,
