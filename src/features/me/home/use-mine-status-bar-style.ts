@@ -35,11 +35,13 @@ export function useMineStatusBarStyle(
   }
 
   const clockGround = computed<ClockGround>(() => {
+    // The clock stands beside the drawer, over the darkened page.
+    if (isDrawerOpen.value) return 'page'
     const { hero, statusBar } = threshold.value
     if (scrollTop.value >= Math.max(0, (surfaceTop?.value ?? hero) - statusBar)) return 'page'
     return scrollTop.value > 0 ? 'picture' : 'none'
   })
-  useNavigationBarAppearance(() => (isDrawerOpen.value || clockGround.value === 'page' ? OVER_PAGE : OVER_PICTURE))
+  useNavigationBarAppearance(() => (clockGround.value === 'page' ? OVER_PAGE : OVER_PICTURE))
 
   onScopeDispose(onWindowResize(refresh))
   onShow(() => {
