@@ -38,8 +38,12 @@ if (typeof window !== 'undefined') {
   // Nothing moves in this window.
   document.getAnimations = () => []
 
-  // A posed time counts from the start of a posed clock.
-  beforeEach(forgetServerTime)
+  beforeEach(() => {
+    // A posed time counts from the start of a posed clock.
+    forgetServerTime()
+    // The next failure would wait until this one was read.
+    messages.hideToast()
+  })
 
   beforeAll(() => {
     getConsumerSession().clearSession({ notify: false })
@@ -51,7 +55,6 @@ if (typeof window !== 'undefined') {
     // Codes that were asked for at a posed time would hold up others for days.
     Object.assign(smsWaits, { byPhone: createSmsCooldowns(), readPasswordWait: () => 0 })
     takePendingDeepLink()
-    messages.hideToast()
     tellFirstPicture()
     setPermissionForeground(true)
     if (!isAppVisible()) emitAppVisibility('visible')
