@@ -1,6 +1,7 @@
 import { isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiRequestOptions } from '@/api/request-client'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { pause } from '@/lib/pause'
 
 export interface CreationRequest extends Pick<
@@ -25,11 +26,13 @@ export const postCreation = (path: string, body?: object, options?: CreationRequ
 
 /** For what every visit asks anew. When the answer gets lost, it is asked once more, so that nobody has to come back for it. */
 export async function postPatiently(...post: Parameters<typeof postCreation>): Promise<unknown> {
+  const isSamePerson = captureSessionCurrency()
   try {
     return await postCreation(...post)
   } catch (error) {
     if (!isOutcomeUnknown(error)) throw error
     await pause(1000)
+    if (!isSamePerson()) throw error
     return postCreation(...post)
   }
 }

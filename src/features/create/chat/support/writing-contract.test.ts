@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
 import { approveWritingContract, fetchHandoffRetryTarget, fetchNativeHandoff } from './writing-contract-calls'
 
@@ -38,6 +38,21 @@ it.each<[data: unknown, outcome: object]>([
   reply = { data }
   expect(await approveWritingContract({ storyId: ' s1 ', sessionId: 'c1', expectedVersion: 3 })).toEqual(outcome)
   expect(app.bodyOf(CONTRACT)).toEqual({ sessionId: 'c1', expectedVersion: 3 })
+})
+
+it.each([
+  ['once more when the answer was lost', 'ana', 2],
+  ['no more for somebody who has left meanwhile', 'bo', 1],
+])('asks for a contract %s', async (_what, later, times) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  reply = { status: 504, error: 'gateway_timeout' }
+  const asked = approveWritingContract({ storyId: 's1', sessionId: 'c1', expectedVersion: 3 }).catch(() => undefined)
+  await vi.advanceTimersByTimeAsync(500)
+  if (later !== 'ana') signInAs(later)
+  await vi.advanceTimersByTimeAsync(1000)
+  await asked
+  expect(app.sent.filter(({ path }) => path === CONTRACT)).toHaveLength(times)
 })
 
 it('tells a hand-off that is not there from one that can not be read', async () => {
