@@ -7,6 +7,7 @@ import type { StoryConfirmation } from '../../stories/inbox/story-inbox-records'
 import { newStoryRequestKey, submitStoryForReview, type SaveInfoOrder } from '../../stories/inbox/story-inbox-api'
 import type { StoryInboxStore } from '../../stories/inbox/story-inbox-store'
 import { fetchNovelDraft } from '../../stories/novel/novel-client'
+import type { StoryChanges } from '../../works/mine/mine-resource-cache'
 import { getMineResources } from '../../works/mine/mine-resources'
 import { NO_COVER, type StoryInfoCore } from './story-info-core'
 import type { StoryInfoReading } from './story-info-reading'
@@ -70,20 +71,19 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
     state.saved = values
     state.revision = confirmation.metadataRevision
     reading.takeReview(confirmation)
-    if (coverCandidateId && coverCandidateId === state.candidate.mediaId) {
-      // Not every server says where the new cover lies. It is read with the story next time.
-      state.cover = { ...state.candidate, url: state.candidate.url ?? state.cover.url }
-      state.candidate = NO_COVER
-    }
-    showOnCard()
+    const { mediaId, url } = state.candidate
+    if (!coverCandidateId || coverCandidateId !== mediaId) return showOnCard()
+    // Not every server says where the new cover lies. It is read with the story next time.
+    state.cover = { ...state.candidate, url: url ?? state.cover.url }
+    state.candidate = NO_COVER
+    // Without its address the card keeps its cover: the phone would store the old picture as the new one.
+    showOnCard(url ? { coverMediaId: mediaId, coverUrl: url } : {})
   }
 
   /** Whoever goes back to the me tab sees it there at once. */
-  function showOnCard(): void {
-    const { saved, reviewState, cover } = state
-    const { mediaId: coverMediaId, url: coverUrl } = cover
-    if (!saved) return
-    getMineResources()?.changeStory(route.assetId, { title: saved.title, reviewState, coverMediaId, coverUrl })
+  function showOnCard(cover: Pick<StoryChanges, 'coverMediaId' | 'coverUrl'> = {}): void {
+    const { saved, reviewState } = state
+    if (saved) getMineResources()?.changeStory(route.assetId, { title: saved.title, reviewState, ...cover })
   }
 
   /** Gives whether all that stands on the page is saved. Says what is in the way. */

@@ -157,6 +157,30 @@ it.each(['has come', 'was lost'])(
   },
 )
 
+it('leaves the cover on the card as it is while nobody knows yet where the new one lies', async () => {
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', async (address: string, init?: RequestInit) => {
+    const response = await fetch(address, init)
+    if (!address.endsWith('cover-candidates:generate')) return response
+    const { data } = (await response.json()) as { data: object }
+    return Response.json({ data: { ...data, coverUrl: null } })
+  })
+  const resources = getMineResources()
+  await resources?.ensure('novels')
+  const readCover = () => {
+    const card = resources?.state('novels').data?.items.find(({ assetId }) => assetId === 'novel-sample-adopted')
+    return [card?.coverMediaId, card?.coverUrl]
+  }
+  const before = readCover()
+  const { page } = await open()
+  await (
+    await beginCover(page)
+  ).drawing
+  await page.save()
+  expect(savesSent().at(-1)).toHaveProperty('coverCandidateId')
+  expect(readCover()).toEqual(before)
+})
+
 it('finds out whether a submission without an answer has arrived', async () => {
   await phone.call('/dev/interviewer', { pace: 1 })
   const { page, form } = await open()

@@ -7,7 +7,7 @@ import { createMoreStories } from './more-stories'
 import { createSettledMoment } from './settled-moment'
 import { createStatusPoll } from './status-poll'
 
-export type StoryChanges = Pick<MineStoryItem, 'title' | 'reviewState' | 'coverMediaId' | 'coverUrl'>
+export type StoryChanges = Partial<Pick<MineStoryItem, 'title' | 'reviewState' | 'coverMediaId' | 'coverUrl'>>
 
 export type MineResourceCache = ReturnType<typeof createMineResourceCache>
 
