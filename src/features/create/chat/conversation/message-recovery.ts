@@ -70,8 +70,10 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
       }
     }
     for (const turn of turns) {
-      const known = errands.of(turn)
       const isUnsent = standingOf(turn) === 'unsent'
+      const before = errands.of(turn)
+      // What rests here, another window may have sent meanwhile.
+      const known = before?.step === 'resting' && !isUnsent ? undefined : before
       const errand = known ?? errands.begin(turn, { step: isUnsent ? 'resting' : 'paused' })
       const isIdle = !errand.handle && !errand.observation && errands.isOpen(errand)
       if (!isUnsent && isIdle && (isArriving || !known || isAnswered(turn))) void observe(errand)

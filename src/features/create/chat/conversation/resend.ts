@@ -71,7 +71,8 @@ export function createTurnResending(core: ConversationCore, parts: ResendParts):
     async resendPendingTurn(clientRequestId, confirmRendered, reference) {
       const errand = errands.find(clientRequestId)
       if (!errand || !mayResend(errand, reference)) return false
-      if (!findMessage(state.owner, clientRequestId)) {
+      const stored = findMessage(state.owner, clientRequestId)
+      if (!stored || standingOf(stored) !== standingOf(errand.turn)) {
         // Another window has sent it, or has found its end. The history shows that.
         await refreshLatest()
         return false

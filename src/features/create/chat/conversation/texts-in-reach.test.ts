@@ -94,6 +94,25 @@ it('goes on in the next window with a text of a new chat, however old it is, onc
   expect(third.chat.currentChatId.value).toBe('chat-2')
 })
 
+it('sends a text again in a window that has seen it just before another one had sent it in vain', async () => {
+  const server = createTestInterviewer()
+  const first = await open(server, newWindow())
+  const second = await open(server, newWindow())
+  server.breaks.post = 'lost'
+  void second.chat.restore()
+  await seconds(0.03)
+  void first.chat.send(TEXT)
+  await seconds(60)
+  expect(look(second.chat)).toEqual([UNSENT])
+  server.breaks.post = undefined
+  // The first tap finds out what has become of it there.
+  for (let tap = 0; tap < 2; tap += 1) {
+    await resend(second.chat)
+    await seconds(10)
+  }
+  expect(look(second.chat)).toEqual([MINE, `记者：${REPLY}`])
+})
+
 it('finds what a closed window could not send in a chat, also when only another chat of its talk is known', async () => {
   const server = createTestInterviewer()
   server.addChat({ chatId: 'writing', rootChatId: CHAT_ID })
