@@ -77,7 +77,7 @@ export function useLibraryCatalog(client: PersonalLibraryClient, isActive: () =>
 
   async function load({ more = false, isCountWanted = false } = {}): Promise<void> {
     const [own, archived] = [list.value, withArchived.value]
-    if (!isActive() || own.state.value.running) return
+    if (!isActive() || (!more && own.state.value.running)) return
     const hasWorked = await (!more ? own.refresh() : own.state.value.failed ? own.retry() : own.loadMore())
     if (hasWorked) void counts.load(archived, isCountWanted)
   }

@@ -87,6 +87,14 @@ it('begins a list anew that has changed since its last page, and says nothing of
   expect([library.catalog.rows.value.length, library.catalog.end.value]).toEqual([113, null])
 })
 
+it('brings more to whoever taps for it while the list is read again', async () => {
+  const library = await openProps()
+  await phone.fail({ path: '/assets', does: 'answer-late', delayMs: 100, times: 1 })
+  library.catalog.resume()
+  await library.catalog.load({ more: true })
+  expect([library.catalog.rows.value.length, library.catalog.end.value]).toEqual([80, 'more'])
+})
+
 it('leaves whoever has changed something far down where they were', async () => {
   const library = await openProps()
   await library.catalog.load({ more: true })
