@@ -50,7 +50,7 @@ export const limitFor = (rowCount: number, most: number, pageSize = 20): number 
 /** Then a list that never rests is shown as it comes, and a page that is still refused has failed. */
 const MOST_BEGINNINGS = 3
 /** So many in a row without a new row end a tap. The next one goes on from there. */
-const MOST_IDLE_PAGES = 10
+export const MOST_IDLE_PAGES = 10
 
 /**
  * Reads pages until there are as many rows as are wanted, and gives all of them as one page: each row once, at its first place

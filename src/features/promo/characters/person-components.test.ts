@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { nextTick } from 'vue'
 import type { PersonLibraryItem } from './library-items'
 import type { PersonPreview } from './person-library-types'
 import PromoPersonLibrary from './PromoPersonLibrary.vue'
@@ -63,4 +64,21 @@ it('draws one age of a chosen person anew, and steps back from that first', asyn
   expect([sheet.vm.dismissEditor(), sheet.vm.dismissEditor()]).toEqual([true, false])
   expect(sheet.emitted('dismissRegeneration')).toHaveLength(1)
   sheet.unmount()
+})
+
+it('fills a short row by itself, but asks no more of a server that only repeats its persons', async () => {
+  const width = vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(400)
+  onTestFinished(() => width.mockRestore())
+  const row = openRow([item('苏云')], { more: true })
+  const asked = () => row.emitted('more')?.length ?? 0
+  const answer = async (items: PersonLibraryItem[]) => {
+    await row.setProps({ moreState: 'loading' })
+    await row.setProps({ items, moreState: null })
+    await nextTick()
+  }
+  await nextTick()
+  for (let count = 0; count < 30; count += 1) await answer([item('苏云')])
+  expect(asked()).toBe(10)
+  await answer([item('苏云'), item('小满')])
+  expect(asked()).toBe(11)
 })

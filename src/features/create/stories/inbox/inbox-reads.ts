@@ -1,4 +1,4 @@
-import { readOn } from '@/components/list/read-rows'
+import { MOST_IDLE_PAGES, readOn } from '@/components/list/read-rows'
 import { createQueryCache } from '@/lib/query-cache'
 import { ageMs } from '@/platform/clock'
 import type { InboxCache, ReadMark } from './inbox-cache'
@@ -116,7 +116,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     return { ok: true, data: snapshot }
   }
 
-  /** Null when there is no list yet. */
+  /** Null when there is no list yet. Fails when the server only repeats its stories. */
   async function loadMore(): Promise<StoryInboxResult<StoryInboxSnapshot | null>> {
     const visit = inbox.syncSession()
     const { accountId, epoch, listing } = visit
@@ -137,7 +137,11 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     visit.hasLaterPages = true
     inbox.showSnapshot(merged)
     void cache.writeSnapshot(accountId, merged)
-    return { ok: true, data: merged }
+    visit.idlePages = merged.items.length > current.items.length ? 0 : visit.idlePages + 1
+    if (visit.idlePages < MOST_IDLE_PAGES) return { ok: true, data: merged }
+    // Who looks for a story reads on by themselves: a server that repeats its stories would be asked without end.
+    visit.idlePages = 0
+    return staleAnswer('没有读到更早的故事', 'repeated_stories')
   }
 
   /** The user has seen what is listed. False when that isn't up to date, or when there is nothing to see. */

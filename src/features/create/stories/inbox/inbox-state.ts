@@ -33,6 +33,8 @@ export interface InboxVisit extends Readonly<InboxSession> {
   /** Grows whenever the list begins anew with its first page. */
   listing: number
   hasLaterPages: boolean
+  /** So many further pages in a row have brought no new story. */
+  idlePages: number
   /** All that is shown was to be read again, and that hasn't worked yet. */
   isOutdated: boolean
   readMark: ReadMark
@@ -110,6 +112,7 @@ const visitOf = (session: InboxSession): InboxVisit => ({
   revision: 0,
   listing: 0,
   hasLaterPages: false,
+  idlePages: 0,
   isOutdated: false,
   writes: 0,
   readMark: NOTHING_READ,
