@@ -18,7 +18,10 @@ const recordSchema = v.object({
   ...wishEntries,
   /** What was asked for before under the same id. The server pays out whichever arrives first. */
   earlierWishes: v.optional(v.array(v.object(wishEntries))),
-  /** Its owner knows since then that it was refused, and may ask anew. But an earlier try may still be on its way. */
+  /**
+   * Its owner knows since then that it was refused, and may ask anew. But an earlier try may still be on its way. It is the server's
+   * time: somebody may set the phone's clock right meanwhile.
+   */
   refusedAtMs: v.optional(v.number()),
 })
 

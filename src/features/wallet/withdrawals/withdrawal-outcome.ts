@@ -2,6 +2,7 @@ import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { lookUp, sendOnce, type Outcome } from '@/api/send-once'
 import { isObjectRecord } from '@/lib/object-record'
+import { serverNowMs } from '@/platform/clock'
 import type { PendingWithdrawal } from './pending-withdrawal'
 import type { WithdrawalIdentity } from './withdrawal-identity'
 import { decodeWithdrawalRecord, type WithdrawalRecord } from './withdrawal-record'
@@ -30,7 +31,7 @@ const REJECTIONS: ReadonlyMap<unknown, string> = new Map([
 /** What its creator reads. A refused request that the server has never heard of may still be on its way. */
 function outcomeOf(outcome: Outcome<WithdrawalRecord> | null, sent: PendingWithdrawal): WithdrawalOutcome {
   const isLate = outcome?.kind === 'refused' && outcome.isUnheardOf
-  const pending = { ...sent, refusedAtMs: isLate ? (sent.refusedAtMs ?? Date.now()) : undefined }
+  const pending = { ...sent, refusedAtMs: isLate ? (sent.refusedAtMs ?? serverNowMs()) : undefined }
   if (outcome?.kind === 'done') return { kind: 'confirmed', record: outcome.data, pending }
   if (outcome?.kind !== 'refused') return { ...unknown(), isUnheardOf: outcome === null }
   const reason = REJECTIONS.get(failureFacts(outcome.error).serverCode)

@@ -1,7 +1,8 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
+import { forgetServerTime, noteServerTime } from '@/platform/clock'
 import { storage } from '@/platform/storage'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import {
@@ -134,6 +135,18 @@ it('asks under a new id once a refused try can’t arrive any more', async () =>
   expect(await submitWithdrawal(500, 'wechat')).toMatchObject({ kind: 'confirmed' })
   vi.restoreAllMocks()
   expect(new Set(posts().map(({ body }) => body.clientRequestId)).size).toBe(2)
+})
+
+it('pays out once when the phone’s clock is set right while a refused try is on its way', async () => {
+  noteServerTime(Date.now(), performance.now())
+  onTestFinished(forgetServerTime)
+  const { arrive } = await refuseBeforeArrival(409)
+  const now = Date.now()
+  vi.spyOn(Date, 'now').mockReturnValue(now + 86_400_000)
+  onTestFinished(() => void vi.restoreAllMocks())
+  expect(await submitWithdrawal(900, 'alipay')).toMatchObject({ kind: 'confirmed' })
+  await arrive()
+  expect(await readTaken()).toEqual([900])
 })
 
 it('ends a request that was rejected later, for any reason', async () => {

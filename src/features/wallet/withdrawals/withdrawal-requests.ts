@@ -1,6 +1,6 @@
 import { newKey } from '@/api/send-once'
 import { createSerialQueue } from '@/api/serial-queue'
-import { ageMs } from '@/platform/clock'
+import { serverNowMs } from '@/platform/clock'
 import { randomBase36 } from '@/platform/random'
 import { LEAST_WITHDRAWAL, pendingWithdrawalJournal, type PendingWithdrawal } from './pending-withdrawal'
 import { readRequestFunds } from './withdrawal-calls'
@@ -61,7 +61,7 @@ type Wish = Pick<PendingWithdrawal, 'fundsScope' | 'amountCents' | 'method'>
  */
 function askUnderSameId(refused: PendingWithdrawal, known: WithdrawalOutcome, wish: Wish): PendingWithdrawal | null {
   const { refusedAtMs = 0, earlierWishes = [], fundsScope, amountCents, method } = refused
-  const isOver = known.kind !== 'unknown' || (known.isUnheardOf && ageMs(refusedAtMs) > LATE_MS)
+  const isOver = known.kind !== 'unknown' || (known.isUnheardOf && serverNowMs() - refusedAtMs > LATE_MS)
   if (isOver || fundsScope !== wish.fundsScope) return null
   return { ...refused, ...wish, earlierWishes: [...earlierWishes, { amountCents, method }] }
 }
