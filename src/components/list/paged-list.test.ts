@@ -92,6 +92,18 @@ it('lets whoever wants more go before a refresh, which begins anew after them', 
   ])
 })
 
+it('still reads the list again when the further page that goes before that was lost at first', async () => {
+  const list = await openRead()
+  void list.refresh()
+  void list.loadMore()
+  await answerLast(refused())
+  expect([list.state.value.running, list.state.value.failed?.load]).toEqual([null, 'more'])
+  void list.retry()
+  await answerLast(page('de', 5))
+  await answerLast(page('xabcd', 5))
+  expect([cursors(), list.ids()]).toEqual([[null, null, 2, 2, null], 'xabcd'])
+})
+
 it('begins no refresh for whoever has left while more was read', async () => {
   const list = await openRead()
   const refreshing = list.refresh()

@@ -89,6 +89,8 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
   let shown = { owner: '', subject: '' }
   let isFresh = false
   let run: Run<Page> | null = null
+  /** Further rows go before it. */
+  let isRefreshDue = false
   /** How often reading on from the last row has failed. */
   let failures = 0
   /** One promise for all loads that overtake each other. */
@@ -107,6 +109,7 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
   function stop(): void {
     run?.aborter.abort()
     run = null
+    isRefreshDue = false
     if (state.value.running) change({ running: null })
     tellEnd(false)
   }
@@ -118,7 +121,7 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
   }
 
   async function load(kind: Load, rowCount: number): Promise<boolean> {
-    const isRefreshDue = kind === 'more' && run !== null
+    isRefreshDue = kind === 'more' && (isRefreshDue || run !== null)
     run?.aborter.abort()
     if (!run) ended = new Promise((resolve) => (tellEnd = resolve))
     const own: Run<Page> = {
@@ -142,7 +145,7 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
     const tell = tellEnd
     if (answer.ok) take(answer.data, answer.isWhole, own)
     else fail(answer, own)
-    const hasWorked = answer.ok && isRefreshDue && !isFresh ? await refresh() : answer.ok
+    const hasWorked = answer.ok && isRefreshDue ? await refresh() : answer.ok
     tell(hasWorked)
     return hasWorked
   }
@@ -167,7 +170,10 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
     edits.reduce<readonly ItemOf<Page>[]>((rows, edit) => edit(rows), items)
 
   function take(page: Page, isWhole: boolean, own: Run<Page>): void {
-    if (isWhole) isFresh = !own.isOld
+    if (isWhole) {
+      isFresh = !own.isOld
+      isRefreshDue = false
+    }
     failures = 0
     const nextCursor = page.nextCursor as CursorOf<Page> | null
     state.value = { items: edited(page.items, own), nextCursor, page, running: null, failed: null }
