@@ -1,4 +1,5 @@
 import { vi } from 'vitest'
+import type { VNode } from 'vue'
 import { usePlayerPage } from '@/features/consume/use-player-page'
 import { playAt, sampleEpisode } from './episode-playback'
 import { sampleEntry } from './home-feed'
@@ -27,9 +28,12 @@ export function openPlayerApp() {
   return app
 }
 
-/** Opens the third episode, or what the query names. */
-export async function openPlayerPage(query: Record<string, string> = {}) {
-  const page = openPageSetup(usePlayerPage, { releaseId: 'rain', episodeId: 'e3', ...query })
+/** Opens the third episode, or what the query names. It draws nothing, unless `draw` says so. */
+export async function openPlayerPage(
+  query: Record<string, string> = {},
+  draw?: (player: ReturnType<typeof usePlayerPage>) => VNode | null,
+) {
+  const page = openPageSetup(usePlayerPage, { releaseId: 'rain', episodeId: 'e3', ...query }, draw)
   await vi.advanceTimersByTimeAsync(1000)
   const { playback, model } = page.result
   return {

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { defineComponent, h, ref } from 'vue'
 import { getHomeFeedStore } from './home/feed/home-feed-store'
 import { minorMode } from '@/features/minor-mode/minor-mode-state'
+import { useLayer } from '@/platform/layers'
 import { signOut } from '../../../tests/support/account-app'
 import { lastOrder, showFirstPicture } from '../../../tests/support/episode-playback'
 import type { FeedApp, FeedReply } from '../../../tests/support/home-page'
@@ -115,6 +117,25 @@ it('tells the server the end of an episode before anything of the next one', asy
   expect(reports()).toEqual(['e3 at 58'])
   await pass(10_000)
   expect(reports()).toEqual(['e3 at 58', 'e4 at 2'])
+})
+
+it('goes on with the next episode after one has ended behind a sheet, also when the list of friends closes with it', async () => {
+  const isListOpen = ref(false)
+  const ListOfFriends = defineComponent(() => {
+    useLayer({ back: () => undefined, hidesPage: true })
+    return () => null
+  })
+  const page = await open({}, ({ isShareOpen }) => (isShareOpen.value && isListOpen.value ? h(ListOfFriends) : null))
+  await page.watch(58)
+  page.player.openShare()
+  await page.end()
+  isListOpen.value = true
+  await pass()
+  expect(page.player.model.value?.episodeId).toBe('e3')
+  page.player.isShareOpen.value = false
+  await pass()
+  page.player.playback.surface.value?.handlers.ready()
+  expect(lastOrder(page.player.playback)).toBe('e4-540p-1: play')
 })
 
 it('records that an episode was watched to its end when the next one follows', async () => {

@@ -66,7 +66,7 @@ export interface EpisodePlaybackCore {
   readonly player: PlayerController
   readonly log: EpisodeVideoLog
   publish(): void
-  isVisible(): boolean
+  isSeen(): boolean
   canPlay(descriptor: PlaybackDescriptor): boolean
   bindSource(descriptor: PlaybackDescriptor, source: PlaybackSource, positionSeconds: number): void
   /** Plays or pauses, as the viewer wants it and can see it. */

@@ -84,7 +84,9 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
     idleEpisodePlaybackSnapshot(state.eligibility, state.descriptorState, state.player),
   )
   const loading = createLoadingDelay(publish)
-  const isVisible = (): boolean => !state.isDisposed && state.isPageVisible && state.isAppVisible && !state.isCovered
+  /** For the page: an episode behind a list of friends is still the one that is watched, and only pauses. */
+  const isVisible = (): boolean => !state.isDisposed && state.isPageVisible && state.isAppVisible
+  const isSeen = (): boolean => isVisible() && !state.isCovered
 
   const core: EpisodePlaybackCore = {
     state,
@@ -92,7 +94,7 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
     player,
     log,
     publish,
-    isVisible,
+    isSeen,
     canPlay,
     bindSource,
     synchronize: () => request.synchronize(),
@@ -111,7 +113,7 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
   function publish(): void {
     if (state.isDisposed) return
     watchdog.update()
-    const isWaiting = isWaitingSeen(state, isVisible())
+    const isWaiting = isWaitingSeen(state, isSeen())
     loading.update(isWaiting)
     snapshot.value = describeEpisodePlayback(state, isWaiting, loading.isShown)
     clock.tell()
@@ -120,7 +122,7 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
   function readPlayingPlace(): PlayingPlace | null {
     const { player: current, surfaceId, eligibility } = state
     const isMoving = current.state === 'playing' && current.firstFrameObserved && !current.isSeeking
-    if (!surfaceId || !isMoving || options.nativeEntryActive?.() || !isVisible()) return null
+    if (!surfaceId || !isMoving || options.nativeEntryActive?.() || !isSeen()) return null
     if (!state.playbackRequested || eligibility.network === 'offline' || state.seekGestureActive) return null
     return { surfaceId, positionSeconds: current.positionSeconds }
   }
@@ -151,7 +153,7 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
     publish()
     // The surface has to be in place first.
     setTimeout(() => {
-      if (ownBind !== bindCount || !isVisible() || !state.playbackRequested) return
+      if (ownBind !== bindCount || !isSeen() || !state.playbackRequested) return
       if (state.pendingResumeSeconds !== null || (positionSeconds > 0 && state.player.isSeeking)) return
       player.play()
       publish()

@@ -20,7 +20,7 @@ export function createEpisodeSeeking(core: EpisodePlaybackCore) {
     },
     end(positionSeconds: number): void {
       if (!state.seekGestureActive) return
-      const resumes = state.resumeAfterSeek && core.isVisible()
+      const resumes = state.resumeAfterSeek && core.isSeen()
       state.seekGestureActive = false
       state.resumeAfterSeek = false
       state.replaysFromStart = false

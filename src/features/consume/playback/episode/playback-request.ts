@@ -19,7 +19,7 @@ export function createPlaybackRequest(core: EpisodePlaybackCore, { adapter, seek
     const { descriptor, descriptorState, playbackRequested, pendingResumeSeconds, seekGestureActive } = state
     // While fresh addresses are on their way, the old ones still play.
     const isReady = descriptor !== null && descriptorState.status !== 'unavailable' && core.canPlay(descriptor)
-    const isWanted = core.isVisible() && playbackRequested && !seekGestureActive
+    const isWanted = core.isSeen() && playbackRequested && !seekGestureActive
     if (isWanted && pendingResumeSeconds === null && isReady) player.play()
     else pausePlayer()
     core.publish()

@@ -56,7 +56,7 @@ export function createPlayerReaction(core: EpisodePlaybackCore, { renewal, quali
     if (target === null || current.isSeeking || !['ready', 'playing'].includes(current.state)) return
     if (current.mediaId !== descriptor?.mediaId || current.mediaGeneration !== descriptor.generation) return
     state.pendingResumeSeconds = null
-    player.seek(target, state.playbackRequested && core.isVisible())
+    player.seek(target, state.playbackRequested && core.isSeen())
   }
 
   return takePlayerSnapshot
