@@ -17,6 +17,11 @@ async function watchAtRandom(seed: number) {
   const trail: string[] = []
   /** What the viewer wants, and what they know. `mayStartOver`: the video may begin anew. */
   const viewer = { wants: true, isHere: true, isDragging: false, second: 0, mayStartOver: true, silentMs: 0 }
+  /**
+   * What lies over the feed: a list that hides it, and a sheet behind which a preview has ended. `hasJustGone`: a video that was
+   * loading behind the list hasn't shown its first picture yet.
+   */
+  const above = { isHidden: false, hasJustGone: false, hasEnd: false }
   let askedBeforeHide = 0
   let hadFailed = false
 
@@ -26,7 +31,10 @@ async function watchAtRandom(seed: number) {
   })
   phone.onPreviewEnded(() => {
     const answer = chance.pick(['replay', 'replay', 'stay'] as const)
-    if (answer === 'stay') viewer.wants = false
+    if (answer === 'stay') {
+      viewer.wants = false
+      above.hasEnd = true
+    }
     return answer
   })
 
@@ -35,17 +43,18 @@ async function watchAtRandom(seed: number) {
     const { wants, isHere, isDragging, silentMs } = viewer
     const source = video.source()
     const isPlaying = video.isPlaying()
+    const isSeen = isHere && !above.isHidden
     const checks: [boolean, string][] = [
       [!isHere && source !== undefined, 'a hidden feed holds a video'],
       [!isHere && phone.requestCount() > askedBeforeHide, 'a hidden feed asks the server'],
       [source !== undefined && source.mediaId !== phone.work()?.releaseId, 'the video belongs to another entry'],
       [isHere && playbackRequested !== wants, 'it took a wish wrongly'],
-      [isPlaying && !(isHere && wants), 'it plays against the wish'],
+      [isPlaying && !(isSeen && wants), 'it plays against the wish'],
       [isPlaying && isDragging, 'it plays under the finger'],
       [isPlaying && message !== null, 'it plays, and says that it can not'],
       [canRetry && message === null, 'it offers a retry without a word'],
       [showLoading && !(isHere && wants && message === null), 'it says that it loads, and does not'],
-      [showLoading && isPlaying && !video.isWaiting(), 'it says that it loads, and plays'],
+      [showLoading && isPlaying && !video.isWaiting() && !above.hasJustGone, 'it says that it loads, and plays'],
       [isLoadingLong && !showLoading, 'it loads for long, and does not load'],
       [silentMs > SILENCE_MS, 'it stands still without a word'],
     ]
@@ -64,11 +73,13 @@ async function watchAtRandom(seed: number) {
 
   function look(passedMs = 0): void {
     const { message, showLoading } = feed.getSnapshot()
+    if (passedMs > 0) above.hasJustGone = false
     // After two refused addresses the viewer begins anew.
     if (message === '播放地址已失效，请重试') viewer.mayStartOver = true
     if (message === '当前短剧无法观看' && viewer.isHere) viewer.wants = false
     const isStill = !video.isPlaying() || video.isWaiting()
-    const isWaiting = isStill && viewer.isHere && viewer.wants && !viewer.isDragging && phone.hasVideo()
+    const isSeen = viewer.isHere && !above.isHidden
+    const isWaiting = isStill && isSeen && viewer.wants && !viewer.isDragging && phone.hasVideo()
     viewer.silentMs = isWaiting && !message && !showLoading ? viewer.silentMs + passedMs : 0
     const found = [...faults(), ...(video.isPlaying() ? followPlace() : [])]
     expect(found, trail.slice(-12).join('\n')).toEqual([])
@@ -85,11 +96,35 @@ async function watchAtRandom(seed: number) {
   function note(deed: string): void {
     const { player, descriptorState, message, showLoading } = feed.getSnapshot()
     const shown = [video.shown(), player.state, descriptorState.status, message, showLoading && 'loading']
-    trail.push(`${deed}: ${shown.filter(Boolean).join(', ')} ${JSON.stringify({ ...viewer, ...phone.describe() })}`)
+    trail.push(
+      `${deed}: ${shown.filter(Boolean).join(', ')} ${JSON.stringify({ ...viewer, ...above, ...phone.describe() })}`,
+    )
+  }
+
+  /** What has ended behind a sheet is wanted again once nothing lies over it, or the feed was left. */
+  function wantAgain(): boolean {
+    const isWanted = above.hasEnd && feed.getSnapshot().player.state === 'ended'
+    above.hasEnd = false
+    viewer.wants ||= isWanted
+    return isWanted
+  }
+
+  function closeSheet(): void {
+    if (!viewer.isHere || viewer.isDragging) return
+    if (wantAgain()) viewer.second = 55
+    feed.goOnAfterEnd()
+  }
+
+  function coverWithList(): void {
+    if (!viewer.isHere || viewer.isDragging) return
+    above.isHidden = !above.isHidden
+    above.hasJustGone = !above.isHidden
+    feed.setCovered(above.isHidden)
   }
 
   function hide(): void {
     if (!viewer.isHere) return
+    wantAgain()
     const keepsPlace = chance.isIn(0.4)
     hadFailed = feed.getSnapshot().player.state === 'failed'
     feed.hide(keepsPlace)
@@ -148,6 +183,7 @@ async function watchAtRandom(seed: number) {
     phone.recover()
     drop()
     show()
+    if (above.isHidden) coverWithList()
     await pass(21_000)
     if (!viewer.wants || feed.getSnapshot().message !== null) await tryAgain()
     // It may have moved to a new address a moment ago.
@@ -160,10 +196,11 @@ async function watchAtRandom(seed: number) {
     expect([video.source(), vi.getTimerCount(), phone.requestCount()]).toEqual([undefined, 0, before])
   }
 
-  const usual = [swipe, toggle, drag, move, drop, drop, hide, show, show, retry]
+  const usual = [swipe, toggle, drag, move, drop, drop, hide, show, show, retry, closeSheet, coverWithList]
+  const behindList = [hide, show, show, coverWithList]
   phone.start()
   for (let step = 0; step < 40; step += 1) {
-    const deed = chance.pick(chance.isIn(0.6) ? usual : phone.events)
+    const deed = chance.pick(chance.isIn(0.6) ? (above.isHidden ? behindList : usual) : phone.events)
     deed?.()
     note(deed?.name ?? '')
     look()
