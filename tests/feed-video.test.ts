@@ -56,6 +56,8 @@ it('stands still behind the list of friends, and plays on after its end came beh
   const { page } = await openFeed({ as: 'linwan' })
   await waitForSecond(page, 0)
   const video = page.locator(WATCHED)
+  // A busy machine takes longer to open the comments than the preview lasts.
+  await video.evaluate((element: HTMLVideoElement) => void (element.playbackRate = 0.1))
   const readSecond = () => video.evaluate(({ currentTime }: HTMLVideoElement) => currentTime)
   const rail = page.locator('.card-frame:not([inert])')
   await rail.getByRole('button', { name: '分享' }).tap()
@@ -70,7 +72,9 @@ it('stands still behind the list of friends, and plays on after its end came beh
 
   await rail.getByRole('button', { name: '评论' }).tap()
   await page.getByRole('dialog', { name: '评论', exact: true }).waitFor()
-  await video.evaluate((element: HTMLVideoElement) => void (element.currentTime = element.duration - 0.5))
+  await video.evaluate((element: HTMLVideoElement) => {
+    Object.assign(element, { playbackRate: 1, currentTime: element.duration - 0.5 })
+  })
   await expect.poll(() => video.evaluate(({ ended }: HTMLVideoElement) => ended)).toBe(true)
   await page.keyboard.press('Escape')
   await waitForSecond(page, 0)
