@@ -10,6 +10,7 @@ import type { ConversationRoom } from '@/features/create/tab/conversation/conver
 import { useDisplayedRows } from '@/features/create/tab/conversation/displayed-rows'
 import { usePolling } from '@/features/create/tab/story/use-polling'
 import { createTextTurns } from '@/features/create/tab/turns/text-turns'
+import { useReadingOn } from '@/features/create/tab/visit/read-on'
 import { createVisit } from '@/features/create/tab/visit/visit'
 import { createSpokenTurns } from '@/features/create/tab/voice/spoken-turns'
 import { createVoiceRoom } from '@/features/create/tab/voice/voice-room'
@@ -33,6 +34,8 @@ interface PageParts {
   readStory(): number
   /** Asks the inbox for the stories that are being written. */
   readTasks(): Promise<InboxGeneration[]>
+  /** A talk that couldn't be read is read again by itself. */
+  readsOn: boolean
 }
 
 /** The create tab as far as somebody talks through it. */
@@ -78,7 +81,7 @@ export function openWalkPage(parts: PageParts) {
 }
 
 /** The rooms of the create tab, joined as the tab joins them. */
-function openRooms({ life, windowStorage, delivery, readStory, readTasks }: PageParts) {
+function openRooms({ life, windowStorage, delivery, readStory, readTasks, readsOn }: PageParts) {
   const visit = createVisit()
   visit.userId.value = life.owner
   visit.isSignedIn.value = true
@@ -182,6 +185,11 @@ function openRooms({ life, windowStorage, delivery, readStory, readTasks }: Page
   async function read(): Promise<void> {
     await restoring.start()
     void voice.recover()
+  }
+
+  if (readsOn) {
+    const isUnread = (): boolean => visit.activity.active && conversation.restoreState.value === 'failed'
+    useReadingOn(conversation, () => void (isUnread() && read()))
   }
 
   /** Without a chat: begins a new one. */

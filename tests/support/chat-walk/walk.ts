@@ -38,7 +38,7 @@ export interface WalkOptions {
   storyShare?: number
   /** Sounds arrive, and the inbox tells of stories that were begun elsewhere. */
   hasNews?: boolean
-  /** First visits find no chat, windows are closed for good, and single calls get lost. */
+  /** First visits find no chat, windows are closed for good, and single calls get lost. What couldn't be read is read again. */
   hasMishaps?: boolean
 }
 
@@ -96,6 +96,7 @@ export function beginWalk(
         delivery,
         readStory: () => server.state.story,
         readTasks: async () => (hasNews ? askInbox(server.listTasks) : []),
+        readsOn: hasMishaps,
       }),
     )
     page.show()
