@@ -1,8 +1,8 @@
-const MESSAGE = 'inactive person read'
-
 /** Nothing went wrong: what was read for is no longer on the screen. */
-export function inactiveRead(): Error {
-  return Object.assign(new Error(MESSAGE), { name: 'AbortError' })
+class InactiveRead extends Error {
+  override readonly name = 'AbortError'
 }
 
-export const isInactiveRead = (failure: unknown): boolean => failure instanceof Error && failure.message === MESSAGE
+export const inactiveRead = (): Error => new InactiveRead('inactive person read')
+
+export const isInactiveRead = (failure: unknown): boolean => failure instanceof InactiveRead

@@ -33,7 +33,7 @@ interface Answer {
   refuses?: 'content' | 'state'
 }
 
-const SYNCING = { message: '正在同步处理进度，请稍候…', kind: 'pending' } as const
+export const SYNCING = { message: '正在同步处理进度，请稍候…', kind: 'pending' } as const
 const UNFIT = {
   message: '提交内容未通过检查，请检查照片或填写内容后重试',
   kind: 'invalid',

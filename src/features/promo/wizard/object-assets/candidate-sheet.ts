@@ -1,5 +1,6 @@
 import { PENDING_BATCH } from '../../workbench/pending-batch'
 import type { PromoAssetUse } from '../../workbench/records/asset-use'
+import { SYNCING } from '../../workbench/workbench-error'
 import { areImagesUsable, type PromoCandidatePreview } from './candidate-preview'
 
 export interface CandidateSheetFacts {
@@ -99,12 +100,10 @@ export function canModify(facts: CandidateSheetFacts): boolean {
   )
 }
 
-/** That something is under way is said by the button already. */
-const SAID_BY_BUTTON = '正在同步处理进度，请稍候…'
-
 export function statusMessage({ preview, error }: CandidateSheetFacts): string {
   const message = error || preview.message
-  return message === SAID_BY_BUTTON ? '' : message
+  // The button says already that something is under way.
+  return message === SYNCING.message ? '' : message
 }
 
 /** Without the line that only machines read. */

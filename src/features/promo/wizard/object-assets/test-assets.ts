@@ -82,8 +82,8 @@ export async function openAssets(answers: object = {}, { phone = createPhone(), 
   const scope = effectScope()
   scope.run(() =>
     watch(
-      () => messages.state.toast?.text,
-      (text) => text && said.push(text),
+      () => messages.state.toast,
+      (toast) => toast && said.push(toast.text),
       { flush: 'sync' },
     ),
   )

@@ -3,7 +3,7 @@ import { createListeners } from '@/lib/listeners'
 import { ageMs } from '@/platform/clock'
 import type { PromoWorkbenchIntent } from '../commands/intent'
 import { id, workbenchDecoder } from '../records/fields'
-import { PromoWorkbenchError } from '../workbench-error'
+import { PromoWorkbenchError, SYNCING } from '../workbench-error'
 import {
   readWorkbenchRecovery,
   type PromoAssetUseEntry,
@@ -32,7 +32,7 @@ export type WriteMode = 'required' | 'best-effort'
 
 const CONFIRMATION_LASTS_MS = 86_400_000
 
-export const stillPending = (message = '正在同步处理进度，请稍候…'): PromoWorkbenchError =>
+export const stillPending = (message: string = SYNCING.message): PromoWorkbenchError =>
   new PromoWorkbenchError(message, 'pending')
 
 export type WorkbenchJournal = ReturnType<typeof createWorkbenchJournal>
