@@ -108,6 +108,24 @@ it.each([403, 409, 429])(
   },
 )
 
+it('pays out once when the server refuses what the web view has repeated while it is at work on the first', async () => {
+  const client = getConsumerApiClient()
+  const request = client.request.bind(client)
+  let finish = async (): Promise<unknown> => undefined
+  vi.spyOn(client, 'request')
+    .mockImplementationOnce(request)
+    .mockImplementationOnce((...call) => {
+      finish = () => request(...call)
+      throw new ApiClientError('conflict', 'busy', { status: 409, serverCode: 'unheard_of' })
+    })
+  const refused = await submitWithdrawal(500, 'wechat')
+  expect(refused).toMatchObject(REFUSED)
+  if (refused.kind === 'failed' && refused.pending) await forgetWithdrawal(refused.pending)
+  await finish()
+  expect(await submitWithdrawal(900, 'alipay')).toMatchObject({ kind: 'confirmed', record: { amountCents: 500 } })
+  expect(await readTaken()).toEqual([500])
+})
+
 it('pays out once when another amount is asked for while a refused try is on its way', async () => {
   const { arrive } = await refuseBeforeArrival(409)
   // Nothing is locked meanwhile.
