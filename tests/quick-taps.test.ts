@@ -1,0 +1,85 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, it } from 'vitest'
+import { openApp } from './support/app'
+import { findFaults } from './support/sight'
+
+/** A control by its words, and the page to which it leads. */
+type Way = readonly [control: string, route: string]
+
+/** Pages that are full of controls, and two of them. */
+const PAIRS: [path: string, first: Way, second: Way][] = [
+  [
+    'consume/drama-detail?releaseId=drama-umbrella',
+    // An older address, which leads on.
+    ['查看作者主页', 'consume/user-profile'],
+    ['查看原著故事', 'consume/novel-detail'],
+  ],
+  [
+    'consume/user-profile?userId=6f1d2c3e-8a41-4b7c-9d20-5e1f0a7b3c01',
+    ['查看关注列表', 'social/relationship-center'],
+    ['雨停之前别回头', 'consume/novel-detail'],
+  ],
+  ['me/mine-home', ['订单', 'me/my-orders'], ['资产库', 'me/my-assets']],
+  ['me/settings', ['账号与安全', 'me/account-security'], ['隐私设置', 'me/privacy-settings']],
+  ['me/account-security', ['更换手机号', 'me/change-phone-verify'], ['密码', 'me/reset-password']],
+  ['me/privacy-settings', ['黑名单', 'me/privacy-blacklist'], ['我的采访授权', 'me/privacy-my-interviews']],
+  ['me/settings-about', ['用户协议', 'me/user-agreement'], ['隐私政策简明版', 'me/settings-privacy-brief']],
+  ['me/points-center', ['激励任务', 'me/points-tasks'], ['查看购买积分详情', 'me/points-success']],
+  ['me/help-feedback', ['我的反馈', 'me/support-tickets'], ['如何修改昵称和头像', 'me/help-faq-detail']],
+  ['social/messages', ['打开我的朋友', 'social/add-friend'], ['与顾云舒聊天', 'social/chat-thread']],
+]
+const AT_ONCE = 4
+/** The code of a page comes after the second tap. */
+const SCRIPT_MS = 300
+
+/** Runs in the page. Gives the controls with these words, once they are there. */
+function findControls(names: string[]): HTMLElement[] | undefined {
+  const page = [...document.querySelectorAll('[data-route]:not([inert])')].at(-1)
+  const all = [...(page?.querySelectorAll<HTMLElement>('button, a[href], [role=button], [role=link]') ?? [])]
+  const found = names.map((name) => all.find((one) => `${one.ariaLabel ?? ''} ${one.innerText}`.includes(name)))
+  return found.every((one) => one !== undefined) ? found : undefined
+}
+
+/** Runs in the page. A finger hits what lies at the place of a control by then. */
+async function tapQuickly(controls: HTMLElement[] = []): Promise<void> {
+  controls.at(-1)?.scrollIntoView({ block: 'center', behavior: 'instant' })
+  for (const control of controls) {
+    const { x, y, width, height } = control.getBoundingClientRect()
+    const [clientX, clientY] = [x + width / 2, y + height / 2]
+    const hit = document.elementFromPoint(clientX, clientY)
+    if (!control.contains(hit)) throw new Error(`Something lies over ${control.innerText}`)
+    const press = { clientX, clientY, bubbles: true, cancelable: true, detail: 1 }
+    hit?.dispatchEvent(new PointerEvent('pointerdown', press))
+    hit?.dispatchEvent(new MouseEvent('click', press))
+    await new Promise((resolve) => setTimeout(resolve, 60))
+  }
+}
+
+async function tapTwo([path, first, second]: (typeof PAIRS)[number]): Promise<void> {
+  const { page } = await openApp({ as: 'linwan', path: `/pages/${path}` })
+  /** The page is there, with all that it has to show. */
+  async function see(route: string): Promise<void> {
+    await page.waitForURL((url) => url.hash.split('?')[0] === `#/pages/${route}`)
+    await expect.poll(() => page.evaluate(findFaults), { timeout: 30_000, message: route }).toEqual([])
+  }
+  const start = path.split('?')[0] ?? ''
+  const names = [first[0], second[0]]
+  await page.waitForFunction(findControls, names)
+  await see(start)
+  await page.route('**/*.js', async (script) => {
+    await pause(SCRIPT_MS)
+    await script.continue()
+  })
+  await (await page.evaluateHandle(findControls, names)).evaluate(tapQuickly)
+  await see(second[1])
+  for (const route of [first[1], start]) {
+    await page.evaluate(() => history.back())
+    await see(route)
+  }
+  await page.close()
+}
+
+it('leads whoever taps twice in quick succession to the second page, and back past none that is empty', async () => {
+  for (let next = 0; next < PAIRS.length; next += AT_ONCE)
+    await Promise.all(PAIRS.slice(next, next + AT_ONCE).map(tapTwo))
+}, 600_000)
