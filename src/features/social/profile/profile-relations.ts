@@ -51,7 +51,7 @@ async function unlessDone(
 
 /** Follows, asks, and takes both back. The buttons end at what the server holds, also after a lost answer. */
 export function useProfileRelations(loading: ProfileLoading, isSelf: () => boolean, displayName: () => string) {
-  const { toast } = usePageWays()
+  const { toast, isHere } = usePageWays()
   const { userId } = loading
   const fresh = (kind: Kind): RelationAction =>
     initialRelationAction({ kind: kind === 'follow' ? 'follow' : 'friend-request', subjectId: userId.value })
@@ -104,8 +104,10 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
   /** Gives what went wrong, if anything did. */
   function tellOutcome(kind: Kind): string | undefined {
     const { phase, message } = actions[kind].value
-    if (phase !== DONE[kind]) return chineseTextOr(message, WORDS[kind].doubt)
-    return void succeed(WORDS[kind].done)
+    if (phase === DONE[kind]) return void succeed(WORDS[kind].done)
+    // Both have asked each other.
+    if (phase === 'accepted') return void toast({ text: '你们已经是好友' })
+    return chineseTextOr(message, WORDS[kind].doubt)
   }
 
   async function tap(kind: Kind): Promise<void> {
@@ -176,7 +178,8 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
     const known = await recheck(removal)
     if (!isCurrent()) return unlessDone(result.message, kind, id, false)
     removing.value = null
-    return !unresolved.value && loading.phase.value === 'ready' ? tellRemoval(kind, result, known) : undefined
+    const isShown = unresolved.value !== null && isHere()
+    return !isShown && loading.phase.value === 'ready' ? tellRemoval(kind, result, known) : undefined
   }
 
   /** Their numbers have changed. */

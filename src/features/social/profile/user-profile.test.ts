@@ -4,6 +4,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { invalidateProfileCache } from '@/features/consume/content/public-profile'
 import { blockUser } from '@/features/support/block-user'
 import { messages } from '@/platform/messages/message-state'
+import { pageNavigator } from '@/platform/page-host/host'
 import { findSamplePerson } from '../../../../service/people'
 import { neighbourhood } from '../../../../service/social/neighbourhood'
 import { accessTokenOf, signOut } from '../../../../tests/support/account-app'
@@ -175,6 +176,33 @@ it('tells that both have asked each other', async () => {
   const page = await openProfile(items?.[0]?.userId)
   await page.befriend()
   expect([toast(), page.relation.value.isFriend]).toEqual(['你们已经是好友', true])
+})
+
+/** Another page covers the profile, which stays open. */
+const goOn = () => vi.spyOn(pageNavigator, 'isLoading').mockReturnValue(true)
+
+it('tells nobody who has gone on to another page that both have asked each other: that is no failure', async () => {
+  const { items } = (await phone.call('/api/v1/friend-requests?state=pending&direction=incoming')) as {
+    items?: { userId: string }[]
+  }
+  const page = await openProfile(items?.[0]?.userId)
+  const asking = page.befriend()
+  goOn()
+  await asking
+  expect([toast(), page.relation.value.isFriend]).toEqual([undefined, true])
+})
+
+it('tells who has gone on to another page that nobody knows whether somebody is still followed', async () => {
+  const page = await openProfile()
+  await page.follow()
+  await page.follow()
+  messages.hideToast()
+  await lose('drop-request', '/api/v1/relationships/follow/*')
+  await phone.call('/dev/faults', { path: '/api/v1/profiles/*', does: 'refuse', status: 500, times: 1 })
+  const undoing = page.confirmRemoval()
+  goOn()
+  await undoing
+  expect(toast()).toBe(`${page.displayName.value}：取关结果待确认`)
 })
 
 it('shows nothing of the first viewer to the next one', async () => {
