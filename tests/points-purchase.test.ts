@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { DOUBLE_TAP_MS } from '@/platform/tap-guard'
+import { DOUBLE_TAP_MS } from '@/lib/double-tap'
 import { openApp } from './support/app'
 
 interface Books {

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { pause } from '@/lib/pause'
 import { isLayerOpen, useLayer } from './layers'
 import { PageStack, pressBack, relaunchPage, startPageHost } from './page-host'
-import { DOUBLE_TAP_MS } from './tap-guard'
+import { DOUBLE_TAP_MS } from '@/lib/double-tap'
 
 const NAMES = ['comments', 'report', 'picker', 'question']
 

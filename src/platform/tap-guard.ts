@@ -1,6 +1,6 @@
+import { DOUBLE_TAP_MS } from '@/lib/double-tap'
 import { monotonicNowMs } from './clock'
 
-export const DOUBLE_TAP_MS = 350
 /** Two taps of a finger that stays where it is are no further apart. */
 const SAME_PLACE_PX = 30
 

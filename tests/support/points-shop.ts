@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { DOUBLE_TAP_MS } from '@/platform/tap-guard'
+import { DOUBLE_TAP_MS } from '@/lib/double-tap'
 
 /** Buys points where they are sold, with the wallet or the store that the phone is posed with. */
 export async function buyPoints(page: Page, points: string): Promise<void> {
