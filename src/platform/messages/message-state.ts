@@ -70,6 +70,11 @@ export function createMessages() {
     putToast(undefined)
   }
 
+  /** What has failed stays until it was read. */
+  function hideNotice(): void {
+    if (!state.toast?.isFailure) putNextToast()
+  }
+
   /** Replaces an older toast that needn't be read to its end. Gives the call that withdraws this one and leaves others alone. */
   function showToast({
     icon = 'none',
@@ -134,6 +139,7 @@ export function createMessages() {
     state: state as Readonly<MessageState>,
     showToast,
     hideToast,
+    hideNotice,
     showModal: (options: ModalOptions) => showModal(options),
     showActionSheet,
     cancelOpenModal,

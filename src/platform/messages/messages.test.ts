@@ -39,6 +39,16 @@ it('gives everybody the time to read what has failed, also when they were in ano
   expect(seen).toEqual(['《月光》：保存失败', '登录设备：移除失败', undefined])
 })
 
+it('takes away what was only said in passing, and nothing that has failed', () => {
+  const { state, showToast, hideNotice } = createMessages()
+  showToast({ text: '写作需要 20 积分' })
+  hideNotice()
+  expect(state.toast).toBeUndefined()
+  showToast({ text: '《月光》：保存失败', isFailure: true })
+  hideNotice()
+  expect(state.toast?.text).toBe('《月光》：保存失败')
+})
+
 it('asks one question after the other, and says when one could not be shown', async () => {
   const { state, showModal, setDrawn } = createMessages()
   expect(await showModal({ title: '太早' })).toBe('unavailable')

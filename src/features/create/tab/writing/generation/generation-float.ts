@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
-import { hideToast, showToast } from '@/platform/messages'
+import { hideNotice, showToast } from '@/platform/messages'
 import type { GenerationState } from '../../../stories/generation/generation-notice-texts'
 
 const FLIGHT_MS = 600
@@ -56,7 +56,7 @@ export function createGenerationFloat(state: () => GenerationState, restLabel: (
     closesItself = !staysOpen
     clearTimeout(timer)
     // What it costs was said on the way here, and would lie on the window.
-    hideToast()
+    hideNotice()
     phase.value = 'progress'
     place.value = 'open'
     if (state() === 'done') succeed()
