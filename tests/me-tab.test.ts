@@ -27,6 +27,28 @@ it('leads back to the open menu, then to the tab, and shows there what was liked
   await expect.poll(() => page.url()).toContain('novel-detail?releaseId=story-bookshop')
 })
 
+it('darkens the ground of the clock beside the menu, and shows the picture there again as the menu leaves', async () => {
+  const page = await (await openContext({ width: 375, height: 667 })).newPage()
+  await page.goto(`${developmentOrigin()}/dev/screens/phone.html?phone=ios&screen=MineHomeScreen&state=full`)
+  const named = (name: string) => page.getByRole('button', { name, exact: true })
+  // Left of the clock.
+  const lookAtCorner = async (): Promise<Buffer> => {
+    await page.evaluate(() => Promise.all(document.getAnimations().map(({ finished }) => finished.catch(() => null))))
+    return page.screenshot({ clip: { x: 0, y: 0, width: 16, height: 40 } })
+  }
+  await named('打开菜单').waitFor()
+  await page.waitForLoadState('networkidle')
+  const picture = await lookAtCorner()
+  await named('打开菜单').tap()
+  expect((await lookAtCorner()).equals(picture)).toBe(false)
+  // The menu has left, and isn't taken away yet.
+  await page.clock.install()
+  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000))
+  await named('关闭更多服务').tap()
+  expect((await lookAtCorner()).equals(picture)).toBe(true)
+  expect(await page.locator('.drawer--closing').count()).toBe(1)
+})
+
 it('shows whole lines on the cards of stories in large text, and opens one wherever no other button is', async () => {
   const page = await (await openContext({ width: 360, height: 640 })).newPage()
   await page.goto(`${developmentOrigin()}/dev/screens/phone.html?screen=MineCards&state=stories&scale=1.3`)

@@ -59,7 +59,6 @@ it('keeps the signs readable over the picture, the works below it, and the drawe
   expect(await after(() => (scrollTop.value = 253))).toBe('dark')
   expect(await after(() => (scrollTop.value = 0))).toBe('light')
   expect(await after(() => (isDrawerOpen.value = true))).toBe('dark')
-  expect(ground.value).toBe('page')
 })
 
 it('lays something below the clock as soon as words could pass there', () => {

@@ -35,13 +35,11 @@ export function useMineStatusBarStyle(
   }
 
   const clockGround = computed<ClockGround>(() => {
-    // The clock stands beside the drawer, over the darkened page.
-    if (isDrawerOpen.value) return 'page'
     const { hero, statusBar } = threshold.value
     if (scrollTop.value >= Math.max(0, (surfaceTop?.value ?? hero) - statusBar)) return 'page'
     return scrollTop.value > 0 ? 'picture' : 'none'
   })
-  useNavigationBarAppearance(() => (clockGround.value === 'page' ? OVER_PAGE : OVER_PICTURE))
+  useNavigationBarAppearance(() => (isDrawerOpen.value || clockGround.value === 'page' ? OVER_PAGE : OVER_PICTURE))
 
   onScopeDispose(onWindowResize(refresh))
   onShow(() => {
