@@ -133,6 +133,7 @@ it.each([
   ['/pages/me/settings', 'a=1', '', '/pages/me/settings?a=1'],
   ['/pages/me/settings', '?', '#/pages/consume/home', '/pages/me/settings'],
   ['/pages/h5/app-download', `?from=tasks&${ADDED}&utm_id=1`, '', '/pages/h5/app-download?from=tasks'],
+  ['/pages/h5/share-page', `?releaseId=r1&${ADDED}`, '', '/pages/h5/share-page?releaseId=r1'],
   [
     '/pages/launch/support-h5',
     `?premiereId=p&sig=a%2Bb&${ADDED}`,

@@ -164,7 +164,8 @@ function withoutAdditions(route: string, shared?: ContractScreen): string {
   const isOwn = ([name, value]: [string, string]): boolean =>
     name !== 'isappinstalled' &&
     !(name === 'from' && WECHAT_PLACES.includes(value)) &&
-    (shared?.allowedParams.includes(name) ?? true)
+    // Older addresses name a work by "releaseId", and its pages still read that.
+    (!shared || name === 'releaseId' || shared.allowedParams.includes(name))
   const pieces = query.split('&').filter((piece) => Object.entries(parseQuery(piece)).every(isOwn))
   return path + (pieces.join('') && `?${pieces.join('&')}`)
 }
