@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { developmentOrigin, openApp } from './support/app'
+import { developmentOrigin, openApp, openContext } from './support/app'
 
 // The coarsest comes first: a browser keeps the letters that it has once drawn finely.
 const SCREENS = [
@@ -31,4 +31,17 @@ it('saves the same letter on every phone', async () => {
     letters.add(await draw().catch(draw).catch(draw))
   }
   expect([...letters]).toEqual([expect.stringMatching(/^861 1740 /)])
+})
+
+it.each([
+  ['keeps all of the letter in sight when a notice comes above it', { width: 390, height: 844 }, 'all of it'],
+  ['fills the width of a small phone with the letter', { width: 360, height: 640 }, 'full width'],
+])('%s', async (_, size, expected) => {
+  const page = await (await openContext(size)).newPage()
+  await page.goto(`${developmentOrigin()}/dev/screens/phone.html?phone=ios&screen=WatchReservationScreen&state=begun`)
+  await page.getByText('首映礼已经开始，不能再预约了').waitFor()
+  const letter = (await page.locator('.letter').boundingBox()) ?? { y: 0, width: 0, height: 0 }
+  const button = (await page.getByRole('button', { name: '已有票券，去入场' }).boundingBox()) ?? { y: 0, width: 0 }
+  const isWhole = letter.y + letter.height <= button.y
+  expect(isWhole ? 'all of it' : letter.width === button.width ? 'full width' : 'neither').toBe(expected)
 })
