@@ -1,3 +1,4 @@
+import { DOUBLE_TAP_MS } from '@/lib/double-tap'
 import { openApp, type OpenAppOptions, type OpenedApp } from './app'
 
 const WIZARD = '/pages/trailer/promo-creation?workId=story-umbrella&novelVersionId=story-umbrella-v1&source=mine'
@@ -18,9 +19,17 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
   /** What was ordered as the app was closed may never have left the phone. Then it is offered again. */
   const again = named('重试')
 
+  /** A tap at the place of a sheet that has just gone counts as the second of two on the sheet. */
+  async function tapAfterSheet(name: string | RegExp): Promise<void> {
+    await named(name).waitFor()
+    await page.waitForTimeout(DOUBLE_TAP_MS)
+    await named(name).tap()
+  }
+
   return {
     ...app,
     named,
+    tapAfterSheet,
     stage: page.locator('.asset-stage'),
     /** Through the first screen, and the question about the points where there is one. */
     async begin(): Promise<void> {
@@ -51,7 +60,7 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
     async createByWords(): Promise<void> {
       await named(/^创建(人物|资产)$/).tap()
       await named('AI生成').tap()
-      await named(/^(生成.+资产|创建并使用)$/).tap()
+      await tapAfterSheet(/^(生成.+资产|创建并使用)$/)
     },
     /** Has it made after a photo of one's own. */
     async createFromPhoto(file: string): Promise<void> {
@@ -63,7 +72,7 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
       await named(/^(使用|确认)/).tap()
       const permission = page.getByRole('checkbox')
       if (await permission.count()) await permission.tap()
-      await named(/^(生成.+资产|创建并使用)$/).tap()
+      await tapAfterSheet(/^(生成.+资产|创建并使用)$/)
     },
   }
 
@@ -84,7 +93,7 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
     while ((await isSheetOpen()) || !(await isChosen())) {
       const wanted = (await isSheetOpen()) ? choose : (await again.isVisible()) ? again : tile
       await wanted.tap({ timeout: 1000 }).catch(() => undefined)
-      await page.waitForTimeout(300)
+      await page.waitForTimeout(DOUBLE_TAP_MS)
     }
   }
 }
