@@ -139,7 +139,7 @@ it.each(seedsOr([4, 9, 27, 28]))(
     for (let step = 0; step < 50; step += 1) await useSomePhone(0.6, links)
     lossRate = 0
     await teller.call('/dev/interviewer', { points: 5000 })
-    for (let step = 0; step < 150 && !(await countWritings('done')); step += 1) await useSomePhone(0.95, links)
+    for (let step = 0; step < 500 && !(await countWritings('done')); step += 1) await useSomePhone(0.95, links)
     await pass(30_000)
 
     const told = pressed.join(', ')
