@@ -46,7 +46,8 @@ it.each(['drop-request', 'drop-answer'] as const)(
     await lose(
       '/video-start',
       () => named('生成宣发视频').tap(),
-      () => page.getByText('宣发视频制作任务'),
+      // Where the loss took its time, the film may be there already.
+      () => page.getByText(/宣发视频制作任务|成片可以播放/).first(),
     )
     await page.getByText('成片可以播放').waitFor({ timeout: 60_000 })
     expect(await readProductions(app)).toMatchObject([{ spentPoints: 4 * PICTURE_POINTS + VIDEO_POINTS }])
