@@ -36,3 +36,18 @@ it.each(['is lost', 'never comes'])('leads on although the document that was ask
   if (fate === 'never comes') await accept.tap()
   await expect.poll(() => page.url()).toContain(`#${WANTED}`)
 })
+
+it('leaves alone whoever is known again while nobody can tell whether they have agreed: they have asked for nothing', async () => {
+  const { page, service } = await openApp({ phone: 'ios', as: 'linwan', path: '/pages/consume/search' })
+  await page.getByRole('button', { name: '同意并继续' }).tap()
+  await page.getByText('输入关键词').waitFor()
+  await page.waitForLoadState('networkidle')
+  await service.fail({ path: '/api/v1/auth/refresh', does: 'refuse', status: 503, times: 1 })
+  await service.fail({ path: '/api/v1/auth/ai-consent', does: 'refuse', status: 503 })
+  const asked = page.waitForResponse('**/api/v1/auth/ai-consent')
+  await page.goto(page.url().replace('as=linwan', 'again=1'))
+  await asked
+  await page.waitForTimeout(1000)
+  expect(page.url()).toContain('#/pages/consume/search')
+  expect(await page.getByText('暂时无法确认授权').count()).toBe(0)
+})

@@ -138,7 +138,7 @@ function hideInboxBadge(): void {
 
 /** Asking for consent may open a page, so it has to wait until the start has opened its own. */
 async function startVoiceOutbox(): Promise<void> {
-  const isReady =
-    isConsentReady() || (hasStarted && hasConsumerSession() && (await accountConnections.aiConsent?.ensure({})))
+  const mayAsk = hasStarted && hasConsumerSession()
+  const isReady = isConsentReady() || (mayAsk && (await accountConnections.aiConsent?.ensure({ isAwaited: false })))
   if (isReady) neighbours.voiceOutbox?.start()
 }

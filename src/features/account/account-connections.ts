@@ -25,9 +25,9 @@ export interface AiConsentConnection {
   isReady(): boolean
   /**
    * Gives whether the consent is there; opens the consent page when it isn't, unless `prompt` is false. Nothing opens, and it
-   * counts as missing, once `isWanted` says that its user has gone on.
+   * counts as missing, once `isWanted` says that its user has gone on. `isAwaited` is false where nobody has asked for anything.
    */
-  ensure(options: { prompt?: boolean; returnUrl?: string; isWanted?(): boolean }): Promise<boolean>
+  ensure(options: { prompt?: boolean; returnUrl?: string; isWanted?(): boolean; isAwaited?: boolean }): Promise<boolean>
   setReturnUrl(url: string): void
   forgetReturnUrl(): void
 }

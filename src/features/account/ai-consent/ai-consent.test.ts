@@ -103,6 +103,17 @@ it.each([
   expect(messages.state.toast?.text).toBe(text)
 })
 
+it.each([
+  ['says nothing of a look-up that failed', { version: 'unknown' }, []],
+  ['asks whoever has not agreed', { accepted: false }, ['navigate /pages/auth/ai-consent']],
+])('%s when nobody waits for the consent', async (_, answer, opened) => {
+  hideToast()
+  signInAs('ana')
+  reply = { ...reply, ...answer }
+  expect(await ensureAiConsent({ isAwaited: false })).toBe(false)
+  expect([messages.state.toast, app.opened]).toEqual([undefined, opened])
+})
+
 it('takes no consent to another version of the statement', async () => {
   signInAs('ana')
   reply = { version: 'ai.login.v2', sha256: aiConsentAcceptance.sha256, accepted: true }

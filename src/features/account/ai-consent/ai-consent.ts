@@ -26,6 +26,8 @@ interface ConsentQuestion {
   returnUrl?: string
   /** Whether its user still waits for what needs the consent. */
   isWanted?(): boolean
+  /** False where the app asks by itself. When nobody can find out, its user hears nothing, and it asks another time. */
+  isAwaited?: boolean
 }
 
 /** Gives whether the signed-in user has agreed and still waits, and opens the page that asks when they haven't agreed. */
@@ -34,7 +36,8 @@ export async function ensureAiConsent(question: ConsentQuestion = {}): Promise<b
 }
 
 /** Whoever has gone on is neither asked nor told anything. */
-async function hasAgreed({ prompt: mayAsk = true, returnUrl: url, isWanted }: ConsentQuestion): Promise<boolean> {
+async function hasAgreed(question: ConsentQuestion): Promise<boolean> {
+  const { prompt: mayAsk = true, returnUrl: url, isWanted, isAwaited = true } = question
   if (!aiConsentRequired()) return true
   const scope = aiConsentScope()
   if (!scope) return false
@@ -45,6 +48,7 @@ async function hasAgreed({ prompt: mayAsk = true, returnUrl: url, isWanted }: Co
   // A check that ends with its session concerns nobody any more.
   if (aiConsentScope() !== scope) return false
   if (isAccepted || isWanted?.() === false) return isAccepted === true
+  if (isAccepted === undefined && !isAwaited) return false
   if (isAccepted === undefined && !own.isTold) {
     own.isTold = true
     showToast({ text: '暂时无法确认授权，请重试' })
