@@ -77,9 +77,11 @@ it.each([
   expect(result.detail.value?.viewerEntryLabel).toBe(label)
 })
 
-it('sends no guest to a premiere that was called off', async () => {
+it('sends no guest to a premiere that was called off, nor to the sign-in for it', async () => {
   const { evening } = await openHall({ inSeconds: 600 })
   getConsumerSession().clearSession()
+  const { result } = openPageSetup(usePremiereDetailPage, { premiereId: evening.premiereId })
+  await pass()
   const calls = vi.mocked(getConsumerApiClient().request)
   const answer = calls.getMockImplementation()
   const calledOff = { state: 'cancelled', viewerEntryAction: 'unavailable', viewerEntryLabel: '首映礼已取消' }
@@ -87,9 +89,10 @@ it('sends no guest to a premiere that was called off', async () => {
     const reply = await answer?.(...call)
     return { ...reply!, data: { ...(reply?.data as object), ...calledOff } }
   })
-  const { result } = openPageSetup(usePremiereDetailPage, { premiereId: evening.premiereId })
+  void result.act()
   await pass()
   expect(result.detail.value).toMatchObject(calledOff)
+  expect([opened, messages.state.toast?.text]).toEqual([[], '首映礼已取消'])
 })
 
 it.each([0, 70])('reserves the seat of somebody who closes the page after %i ms, and leaves them alone', async (ms) => {
@@ -114,13 +117,17 @@ it('tells on any page that a seat was not reserved', async () => {
   expect([opened, toast()]).toEqual([[], `《${result.detail.value?.title}》：网络异常，请稍后重试`])
 })
 
-it('tells on any page that it was too late for a seat', async () => {
-  const { result, toast } = await openDetail({ hasTicket: false })
-  await pass(700_000)
+it.each([
+  [700_000, {}, '首映已开始，预约已截止'],
+  [1000, { gathering: { threshold: 9, deadlineAtMs: 0 } }, '已取消'],
+])('tells on any page that it was too late for a seat (%i ms, %j)', async (ms, change, words) => {
+  const { result, evening, toast } = await openDetail({ hasTicket: false })
+  await pass(ms)
+  Object.assign(evening, change)
   void result.act()
   topPageId = 8
   await pass()
-  expect(toast()).toBe(`《${result.detail.value?.title}》：首映已开始，预约已截止`)
+  expect(toast()).toBe(`《${result.detail.value?.title}》：${words}`)
 })
 
 it('reserves nothing for somebody who wanted to go in, and has gone elsewhere', async () => {

@@ -104,10 +104,11 @@ export function usePremiereDetailPage() {
     // seat behind their back, and hears nothing.
     if (!wantsSeat && !isHere()) return undefined
     if (!fresh) return '暂时无法确认首映安排，请重试'
-    const { premiereId: id, viewerEntryAction: action, viewerEntryLabel, replayReleaseId } = fresh
+    const { premiereId: id, viewerEntryAction: action, viewerEntryLabel, publicStatusText, replayReleaseId } = fresh
     if (action === 'reserve' && hasConsumerSession()) return reserve(id)
-    if (action === 'unavailable' && hasConsumerSession()) return viewerEntryLabel
-    if (!isHere()) return undefined
+    if (action === 'unavailable') return viewerEntryLabel
+    // Here the page says by itself that it is over or was called off.
+    if (!isHere()) return wantsSeat && action === 'detail' ? publicStatusText : undefined
     const isForAll = action === 'replay' || action === 'detail'
     // Whether they have a ticket, or can get one, is known once they have signed in.
     if (!isForAll && !hasConsumerSession()) {
