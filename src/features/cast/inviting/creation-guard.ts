@@ -26,6 +26,15 @@ export type InvitationCreation =
 const failed = (reason: 'busy' | 'dropped' | 'unconfirmed' | 'incomplete' | 'refused', message = '') =>
   ({ ok: false, reason, message }) as const
 
+/** Null when the server hasn't said that there is such an invitation. */
+function receiptOf(
+  answer: Awaited<ReturnType<typeof createCastInvitation>>,
+  assetId: string,
+): CastInvitationReceipt | null {
+  const receipt = answer.ok ? decodeOrNull(castInvitationReceiptSchema, answer.data) : null
+  return receipt?.assetId === assetId ? receipt : null
+}
+
 /** Makes one invitation at a time, and none a second time: what exists is given again, what may exist isn't repeated. */
 export function createInvitationGuard() {
   const sending = ref(false)
@@ -44,16 +53,16 @@ export function createInvitationGuard() {
     const expiresAt = new Date(serverNowMs() + INVITATION_LIFE_MS).toISOString()
     const creating = createCastInvitation({ assetId, roleId, subjectUserId: friendId, expiresAt })
     const problem = creating.then((answer) => {
-      if (answer.ok) return null
-      return answer.outcomeUnknown ? UNCONFIRMED_INVITATION : REFUSED_INVITATION
+      if (!answer.ok && !answer.outcomeUnknown) return REFUSED_INVITATION
+      return receiptOf(answer, assetId) ? null : UNCONFIRMED_INVITATION
     })
     await tellFailure(`「${roleName}」的参演邀请`, problem, () => own === generation)
     const result = await creating
     if (own !== generation) return failed('dropped')
     sending.value = false
     if (!result.ok && !result.outcomeUnknown) return failed('refused', result.message)
-    const receipt = result.ok ? decodeOrNull(castInvitationReceiptSchema, result.data) : null
-    if (receipt?.assetId !== assetId) {
+    const receipt = receiptOf(result, assetId)
+    if (!receipt) {
       unconfirmed.add(key)
       return failed(result.ok ? 'incomplete' : 'unconfirmed', UNCONFIRMED_INVITATION)
     }

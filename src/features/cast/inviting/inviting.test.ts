@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getConsumerSession } from '@/api/consumer-auth'
+import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { messages } from '@/platform/messages/message-state'
 import type { FaultOrder } from '../../../../service/fault-orders'
 import { accessTokenOf } from '../../../../tests/support/account-app'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
@@ -18,6 +19,7 @@ beforeEach(async () => {
 afterEach(() => {
   closePageSetups()
   phone.close()
+  messages.hideToast()
 })
 
 const order = (fault: FaultOrder) => phone.call('/dev/faults', fault)
@@ -111,6 +113,15 @@ it('says nothing on the next page of an invitation that is still being made', as
   expect(await creating).toBeNull()
 })
 
+it('tells whoever has left the page that nobody knows of their invitation, when the answer is about another one', async () => {
+  const page = await openPage()
+  const answer = { data: { assetId: 'another' }, status: 200, requestId: 'r', headers: new Headers() }
+  vi.spyOn(getConsumerApiClient(), 'request').mockResolvedValueOnce(answer)
+  void page.create()
+  closePageSetups()
+  await vi.waitFor(() => expect(messages.state.toast?.text).toBe(`「孙女」的参演邀请：${UNCONFIRMED_INVITATION}`))
+})
+
 it('leaves nothing to the next account', async () => {
   const page = await openPage()
   const creating = page.inviteWechat()
@@ -147,4 +158,15 @@ it.each([
   expect(page.view.value.message).toBe(message)
   await page.invitePlatform()
   expect(invitationsMade()).toBe(made)
+})
+
+it('tells an author who has looked into another app meanwhile that nobody was invited', async () => {
+  const { result: page, hide, show } = openPageSetup(useRoleSelectPage, GIVEN)
+  await vi.waitFor(() => expect(page.view.value.loading).toBe(false))
+  await order({ path: INVITATIONS, times: 1, does: 'refuse', status: 422 })
+  const inviting = page.inviteWechat()
+  hide()
+  show()
+  await inviting
+  expect(page.view.value.message).toBe('邀请创建失败')
 })

@@ -120,8 +120,7 @@ export function useRoleSelectPage() {
     const { assetId, roleId, roleName: name, inviteCopy: copy } = view.value
     const shown = sharing.capture()
     const creation = await guard.create({ assetId, roleId, roleName: name })
-    if (!sharing.isCurrent(shown) || view.value.roleId !== roleId) return
-    if (!creation.ok && creation.reason === 'busy') return
+    if (view.value.roleId !== roleId || (!creation.ok && creation.reason === 'busy')) return
     if (!creation.ok && creation.reason !== 'incomplete') return change({ message: messageOf(creation) })
     const payload =
       creation.ok &&
@@ -132,7 +131,8 @@ export function useRoleSelectPage() {
         alternateCovers: film.value ? promoAlternateCovers(film.value) : [],
       })
     change({ message: payload ? '' : '邀请凭据不完整，未调起微信' })
-    if (payload) sharing.open(payload)
+    // Whoever has looked at something else meanwhile isn't asked with whom to share it.
+    if (payload && sharing.isCurrent(shown)) sharing.open(payload)
   }
 
   async function invitePlatform(): Promise<void> {

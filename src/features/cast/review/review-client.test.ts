@@ -96,7 +96,8 @@ it('reads the record again when the answer to a decision is lost, and warns when
     server.record = record({ invitationId: 'other' })
     throw new Error('lost')
   }
-  await client.submit('accept')
+  // Also told to an author who looks at another page by now.
+  expect(await client.submit('accept')).toBe('操作结果待确认，请重新进入核对')
   expect(state).toMatchObject({ item: null, blocked: true, message: '操作结果待确认，请重新读取；请勿重复审核。' })
 })
 

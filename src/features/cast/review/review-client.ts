@@ -165,7 +165,8 @@ export function createCastReviewClient(options: ReviewOptions) {
     change({ busy: false })
     // The page was left and shown again meanwhile, which ended that read.
     if (state.item && state.blocked && !isHidden) await load()
-    return state.item?.creatorReviewState === item.creatorReviewState ? problem : undefined
+    const isDone = state.item !== null && state.item.creatorReviewState !== item.creatorReviewState
+    return isDone ? undefined : problem
   }
 
   return {
