@@ -34,6 +34,21 @@ it('waits for somebody who is in another app, and takes back what no longer conc
   expect(shownText()).toBeUndefined()
 })
 
+it('comes after what has failed, unless it no longer concerns anybody by then', () => {
+  const tellFailure = () => messages.showToast({ text: '《月光》：保存失败', durationMs: 3500, isFailure: true })
+  tellFailure()
+  showScopedToast('已保存', () => true)
+  vi.advanceTimersByTime(3500)
+  expect(shownText()).toBe('已保存')
+  vi.advanceTimersByTime(1800)
+  let isRelevant = true
+  tellFailure()
+  showScopedToast('已保存', () => isRelevant)
+  isRelevant = false
+  vi.advanceTimersByTime(3500)
+  expect(shownText()).toBeUndefined()
+})
+
 it('leaves a newer word alone', () => {
   let isRelevant = true
   showScopedToast('已保存', () => isRelevant)

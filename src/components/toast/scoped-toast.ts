@@ -3,13 +3,15 @@ import { showToast } from '@/platform/messages'
 
 const DURATION_MS = 1800
 const WATCH_INTERVAL_MS = 50
+/** It may have to wait until somebody has read what has failed. */
+const WATCHED_MS = 10_000
 
-let stopWatching: (() => void) | undefined
+let takeBackLast: (() => void) | undefined
 
 /** A short word at the bottom of the screen, taken back as soon as it no longer belongs to what the user sees. */
 export function showScopedToast(text: string, isRelevant?: () => boolean): void {
   if (!text.trim() || !holds(isRelevant)) return
-  stopWatching?.()
+  takeBackLast?.()
   const withdraw = showToast({ text, durationMs: DURATION_MS, position: 'bottom' })
   if (!isRelevant) return
 
@@ -17,12 +19,13 @@ export function showScopedToast(text: string, isRelevant?: () => boolean): void 
   let readMs = 0
   const watch = setInterval(() => {
     if (isAppVisible()) readMs += WATCH_INTERVAL_MS
-    if (holds(isRelevant) && readMs < DURATION_MS) return
-    stop()
-    withdraw()
+    if (!holds(isRelevant) || readMs >= WATCHED_MS) takeBack()
   }, WATCH_INTERVAL_MS)
-  const stop = (): void => clearInterval(watch)
-  stopWatching = stop
+  function takeBack(): void {
+    clearInterval(watch)
+    withdraw()
+  }
+  takeBackLast = takeBack
 }
 
 function holds(isRelevant?: () => boolean): boolean {

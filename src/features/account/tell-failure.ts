@@ -1,4 +1,4 @@
-import { showToast } from '@/platform/messages'
+import { expectAnswer, showToast } from '@/platform/messages'
 import { waysFromHere } from '@/platform/page-host'
 import { capturePerson } from './use-visitor'
 
@@ -25,6 +25,8 @@ export async function tellFailure<T extends Ending>(
   isShown?: () => boolean,
 ): Promise<T> {
   const [isSamePerson, { isHere }] = [capturePerson(), waysFromHere()]
+  // Not every deed begins with a tap on the page: the phone has text fields of its own.
+  expectAnswer()
   const ending = await deed
   const text = whatWentWrong(ending)
   if (!text || !isSamePerson()) return ending

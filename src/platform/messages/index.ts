@@ -7,6 +7,7 @@ export const {
   showToast,
   hideToast,
   hideNotice,
+  expectAnswer,
   showModal,
   showActionSheet,
   cancelOpenModal,

@@ -7,7 +7,7 @@ export interface ToastOptions {
   icon?: 'none' | 'success' | 'loading'
   durationMs?: number
   position?: 'center' | 'bottom'
-  /** Others of this kind wait until it has been read, and all that comes while the app is in the background. */
+  /** Others wait until it has been read. Once its reader has done something else, only others of this kind do. */
   isFailure?: boolean
 }
 
@@ -52,10 +52,15 @@ export function createMessages() {
   /** Runs while somebody can read the toast. */
   let timer: ReturnType<typeof setTimeout> | undefined
   let waitingToasts: ShownToast[] = []
+  /** Since the toast has come, somebody has done something, and waits to hear of that. */
+  let isAnswerExpected = false
+  const expectAnswer = (): void => void (isAnswerExpected = true)
+  document.addEventListener('click', expectAnswer, true)
 
   function putToast(toast: ShownToast | undefined): void {
     clearTimeout(timer)
     timer = undefined
+    isAnswerExpected = false
     state.toast = toast
     if (isAppVisible()) beginToast()
   }
@@ -75,6 +80,12 @@ export function createMessages() {
     if (!state.toast?.isFailure) putNextToast()
   }
 
+  function mustWait({ icon, isFailure, text }: ShownToast): boolean {
+    const { toast } = state
+    if (!toast || toast.text === text || icon === 'loading') return false
+    return toast.icon === 'loading' || (toast.isFailure && (isFailure || !isAnswerExpected))
+  }
+
   /** Replaces an older toast that needn't be read to its end. Gives the call that withdraws this one and leaves others alone. */
   function showToast({
     icon = 'none',
@@ -85,11 +96,14 @@ export function createMessages() {
   }: ToastOptions): () => void {
     const id = ++lastId
     const toast = { id, text, icon, durationMs, position, isFailure }
-    const mustWait = state.toast?.isFailure && (isFailure || !isAppVisible())
     // Whoever tries again and again hears it once.
     waitingToasts = waitingToasts.filter((waiting) => waiting.text !== text)
-    if (mustWait && state.toast?.text !== text) waitingToasts.push(toast)
-    else putToast(toast)
+    if (mustWait(toast)) waitingToasts.push(toast)
+    else {
+      // What locks the screen can't wait.
+      if (icon === 'loading' && state.toast?.isFailure) waitingToasts.unshift(state.toast)
+      putToast(toast)
+    }
     return () => {
       waitingToasts = waitingToasts.filter((waiting) => waiting !== toast)
       if (state.toast?.id === id) putNextToast()
@@ -140,6 +154,7 @@ export function createMessages() {
     showToast,
     hideToast,
     hideNotice,
+    expectAnswer,
     showModal: (options: ModalOptions) => showModal(options),
     showActionSheet,
     cancelOpenModal,

@@ -39,6 +39,39 @@ it('gives everybody the time to read what has failed, also when they were in ano
   expect(seen).toEqual(['《月光》：保存失败', '登录设备：移除失败', undefined])
 })
 
+it('lets nobody miss a failure for a late word, and answers at once who taps on', () => {
+  const { state, showToast } = createMessages()
+  showToast({ text: '《月光》：保存失败', isFailure: true })
+  vi.advanceTimersByTime(500)
+  showToast({ text: '已收藏' })
+  expect(state.toast?.text).toBe('《月光》：保存失败')
+  vi.advanceTimersByTime(1500)
+  expect(state.toast?.text).toBe('已收藏')
+
+  showToast({ text: '关注失败', isFailure: true })
+  vi.advanceTimersByTime(500)
+  document.dispatchEvent(new MouseEvent('click'))
+  showToast({ text: '已关注' })
+  expect(state.toast?.text).toBe('已关注')
+})
+
+it('keeps the screen locked until the work is done, and not any longer', () => {
+  const { state, showToast } = createMessages()
+  const showProgress = (percent: number) =>
+    showToast({ text: `下载中 ${percent}%`, icon: 'loading', durationMs: 2 ** 31 - 1 })
+  showProgress(10)
+  emitAppVisibility('hidden')
+  showToast({ text: '《月光》：保存失败', isFailure: true })
+  showProgress(50)
+  const withdraw = showProgress(100)
+  emitAppVisibility('visible')
+  expect(state.toast?.text).toBe('下载中 100%')
+  withdraw()
+  expect(state.toast?.text).toBe('《月光》：保存失败')
+  vi.advanceTimersByTime(2000)
+  expect(state.toast).toBeUndefined()
+})
+
 it('takes away what was only said in passing, and nothing that has failed', () => {
   const { state, showToast, hideNotice } = createMessages()
   showToast({ text: '写作需要 20 积分' })
