@@ -52,7 +52,7 @@ afterEach(async () => {
 })
 
 async function tap(action: PromoActionId, releaseId = LAMPS): Promise<void> {
-  support.open(action, { contentKind: 'promo_video', releaseId } as PublicContentCard)
+  support.open(action, { contentKind: 'promo_video', releaseId, title: '雨停之前' } as PublicContentCard)
   await pass()
 }
 
@@ -93,6 +93,14 @@ it.each(['drop-request', 'drop-answer'] as const)('counts a wish once when its c
   support.close()
   await tap('want')
   expect(support.wantByRelease.get(LAMPS)).toMatchObject({ viewerCount: 1 })
+})
+
+it('tells whoever has swiped on for which video their wish didn’t count', async () => {
+  await fail('want', 'drop-request')
+  void tap('want')
+  watched.value = SWORD
+  await pass()
+  expect([support.panel.value, toast()]).toEqual([null, '《雨停之前》：本次贡献暂未确认，请重试'])
 })
 
 it('counts the next wish after one was refused for good', async () => {

@@ -78,7 +78,7 @@ export function createPromoWants(support: SupportPanel) {
       () => null,
       (error) => (hasLostReceipt(error) ? null : promoSupportErrorText(error, UNCONFIRMED)),
     )
-    void tellFailure('我想看', problem, () => isCurrent(one))
+    void tellFailure(`《${one.title}》`, problem, () => isCurrent(one))
     try {
       const reply = await contributing
       settle()

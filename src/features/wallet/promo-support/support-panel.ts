@@ -6,6 +6,7 @@ import { promoSupportErrorText } from './promo-support-calls'
 export interface PromoSupportPanel {
   readonly kind: 'want' | 'sponsor'
   readonly releaseId: string
+  readonly title: string
   readonly accountId: string
 }
 

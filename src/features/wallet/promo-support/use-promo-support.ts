@@ -27,13 +27,13 @@ export function usePromoSupport(
   const { sponsorOrder, stage } = sponsoring
   let wantReading = 0
 
-  function open(action: PromoActionId, { contentKind, releaseId }: PublicContentCard): void {
+  function open(action: PromoActionId, { contentKind, releaseId, title }: PublicContentCard): void {
     if (contentKind !== 'promo_video' || releaseId !== activeReleaseId() || panel.value) return
     if (action === 'endorse' || action === 'accompany') return showScopedToast('功能升级中')
     if (!requireInteractionSession(action === 'want' ? '贡献想看' : '赞助故事')) return
     const accountId = account.getAccountId()
     if (!accountId) return
-    support.show({ kind: action, releaseId, accountId }, action === 'want' && wants.isMuted())
+    support.show({ kind: action, releaseId, title, accountId }, action === 'want' && wants.isMuted())
     sponsoring.begin()
     void retry()
   }
