@@ -1,4 +1,5 @@
 import { isOutcomeUnknown } from '@/api/api-client-error'
+import { tellFailure } from '@/features/account/tell-failure'
 import { interviewErrorCode, interviewErrorStatus } from '../invitation/interview-failure'
 import { forgetDraft } from './kept-answers'
 import { isSelfAnswerReceipt, refusalText, type SelfAnswerDraft } from './self-answer-draft'
@@ -6,10 +7,14 @@ import type { SelfAnswer, SelfAnswerSubmission } from './self-answer-records'
 import type { SelfAnswersClient } from './self-answers-client'
 import { isAccessLost, type SelfInterviewCore } from './self-interview-core'
 
+/** Told to who has gone on before anybody knows whether their answer has arrived. */
+const TO_BE_CONFIRMED = '提交结果待确认，请重新进入核对'
+
 /** The question that an answer belongs to. */
 interface Target {
   interviewId: string
   questionId: string
+  title: string
   draft: SelfAnswerDraft
   isCurrent(): boolean
 }
@@ -23,29 +28,31 @@ export function createSelfAnswerDelivery(core: SelfInterviewCore, client: SelfAn
     const { interview, activeQuestionId: questionId } = core.view()
     const draft = interview && core.draftOf(interview.interviewId, questionId)
     if (!draft) return undefined
-    const { interviewId } = interview
+    const { interviewId, title } = interview
     const isSameScope = core.capture()
     return {
       interviewId,
       questionId,
+      title,
       draft,
       isCurrent: () => isSameScope() && core.draftOf(interviewId, questionId) === draft,
     }
   }
 
-  async function work({ draft, isCurrent }: Target, deed: 'submit' | 'check', job: () => Promise<void>): Promise<void> {
+  async function work<T>({ draft, isCurrent }: Target, deed: 'submit' | 'check', job: () => Promise<T>): Promise<T> {
     draft.busy = deed
     core.changed()
-    await job()
-    if (!isCurrent()) return
+    const outcome = await job()
+    if (!isCurrent()) return outcome
     draft.busy = false
     core.changed()
+    return outcome
   }
 
   async function submit(): Promise<void> {
     const target = findTarget()
     if (!target) return
-    const { draft, questionId } = target
+    const { draft, questionId, title } = target
     const question = core.view().interview?.questions.find((one) => one.questionId === questionId)
     const text = draft.text.trim()
     if (!question?.canAnswer || draft.busy || draft.pending || !draft.confirmed || !text) return
@@ -53,30 +60,46 @@ export function createSelfAnswerDelivery(core: SelfInterviewCore, client: SelfAn
     const submission = { text, authorizationConfirmed: true, expectedAnswerRevision: draft.revision } as const
     draft.pending = submission
     draft.message = ''
-    await work(target, 'submit', () => send(target, submission))
-    await verify(target)
+    await tellFailure(`《${title || '采访记录'}》`, deliver(target, submission), () => isOnScreen(target))
   }
 
-  async function send(target: Target, submission: SelfAnswerSubmission): Promise<void> {
+  /** Its question says what became of the answer, or the page why there is no question any more. */
+  function isOnScreen({ interviewId, questionId }: Target): boolean {
+    const { interview, activeQuestionId, error } = core.view()
+    return error !== '' || (interview?.interviewId === interviewId && activeQuestionId === questionId)
+  }
+
+  /** Gives what went wrong, if anything did. */
+  async function deliver(target: Target, submission: SelfAnswerSubmission): Promise<string | undefined> {
+    const problem = await work(target, 'submit', () => send(target, submission))
+    await verify(target)
+    return problem === TO_BE_CONFIRMED && !target.draft.pending ? undefined : problem
+  }
+
+  async function send(target: Target, submission: SelfAnswerSubmission): Promise<string | undefined> {
     const { interviewId, questionId, draft, isCurrent } = target
-    const doubt = (): void => void (draft.message = '提交结果待确认，正在核对这一题的回答。')
+    function doubt(): string {
+      draft.message = '提交结果待确认，正在核对这一题的回答。'
+      return TO_BE_CONFIRMED
+    }
     try {
       const answer = await client.submit(interviewId, questionId, submission)
-      if (!isCurrent()) return
-      if (isSelfAnswerReceipt(answer, submission)) accept(target, answer)
-      else doubt()
+      if (!isSelfAnswerReceipt(answer, submission)) return doubt()
+      if (isCurrent()) accept(target, answer)
     } catch (error) {
-      if (!isCurrent()) return
       if (isOutcomeUnknown(error)) return doubt()
       const code = interviewErrorCode(error)
       // Phones send a request again by themselves when its connection breaks. The second one is refused because of the first.
       const own = code === 'version_conflict' ? await findOwn(target, submission) : undefined
-      if (!isCurrent()) return
-      if (own) return accept(target, own)
-      settle(draft, refusalText(code))
+      if (own) return void (isCurrent() && accept(target, own))
+      const refusal = refusalText(code)
+      if (!isCurrent()) return refusal
+      settle(draft, refusal)
       const status = interviewErrorStatus(error) ?? 0
       if (isAccessLost(status)) core.loseAccess(status, interviewId)
+      return refusal
     }
+    return undefined
   }
 
   function accept({ interviewId, questionId, draft }: Target, answer: SelfAnswer): void {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
+import { messages } from '@/platform/messages/message-state'
 import type { FaultOrder } from '../../../../../service/fault-orders'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { decodeSelfInterview } from './self-answer-records'
@@ -125,6 +126,16 @@ it('knows its own answer again when the phone has sent it twice', async () => {
   })
   await page.tell(TOLD)
   expect(page.draft()).toMatchObject({ text: TOLD, revision: 1, pending: null, message: '这一题的回答已提交。' })
+})
+
+it('tells of a refused answer by the name of its interview once its author looks at another question', async () => {
+  const page = await open()
+  await order({ ...PUT, does: 'refuse', status: 422 })
+  const telling = page.tell(TOLD)
+  page.question('question-2')
+  await telling
+  expect(messages.state.toast?.text).toBe('《外婆的红雨伞》：本次未能提交，请核对采访状态与回答后重试。')
+  messages.hideToast()
 })
 
 it('keeps drafts while another interview is looked at, and when the app is closed', async () => {
