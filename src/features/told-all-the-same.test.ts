@@ -4,9 +4,15 @@ import { openCreationPhone, type CreationPhone } from '../../tests/support/creat
 import { closePageSetups, openPageSetup } from '../../tests/support/page-setup'
 import { useRoleInvitePage } from './cast/inviting/use-role-invite-page'
 import { useInvitePage } from './create/interviews/author/use-invite-page'
+import { useSelfInterviewPage } from './create/interviews/self/use-self-interview-page'
 import { useNovelEditor } from './create/publishing/novel-editor/use-novel-editor'
 import { useStoryInfoPage } from './create/publishing/story-info/use-story-info-page'
+import type { ImagePickRequest } from './images/validate-picked-images'
 import { useFeedbackForm } from './support/help/use-feedback-form'
+
+vi.mock('./images/choose-images', () => ({
+  pickFrom: (_source: string, { success }: ImagePickRequest) => success(['/picked.png']),
+}))
 
 let phone: CreationPhone
 beforeEach(async () => void (phone = await openCreationPhone('talk', 'heqingshan')))
@@ -41,12 +47,39 @@ const DEEDS: Record<string, Deed> = {
     says: '《外婆的红雨伞》：发送失败',
     as: 'linwan',
   },
+  "answering in an interview of one's own": {
+    open() {
+      const query = { interviewId: 'interview-umbrella' }
+      const { result, close } = openPageSetup(useSelfInterviewPage, query)
+      const { view, controller } = result
+      function begin() {
+        controller.edit('是外公从供销社换来的。')
+        controller.confirm(true)
+        return controller.submit()
+      }
+      return { close, isReady: () => view.value.interview !== null, begin }
+    },
+    says: '《外婆的红雨伞》：本次未能提交，请核对采访状态与回答后重试。',
+    as: 'linwan',
+  },
   'handing in a story': {
     open() {
       const { result: page, close } = openPageSetup(useStoryInfoPage, { assetId: 'novel-sample-adopted' })
       return { close, isReady: () => !page.view.value.loading, begin: page.submit }
     },
     says: '》：提交审核没有完成，请重新进入查看',
+  },
+  'giving a story another cover': {
+    open() {
+      const { result: page, close } = openPageSetup(useStoryInfoPage, { assetId: 'novel-sample-adopted' })
+      const { view, cover, picker } = page
+      void vi
+        .waitFor(() => expect(view.value.loading).toBe(false))
+        .then(cover.uploadCover)
+        .then(() => picker.choose('album'))
+      return { close, isReady: () => picker.state.value?.phase === 'preview', begin: picker.confirm }
+    },
+    says: '》：封面上传没有完成，请重新进入查看',
   },
   'saving a story': {
     open() {
@@ -69,7 +102,7 @@ it.each(Object.entries(DEEDS))('tells whoever has left the page that it failed: 
   if (deed.as) await phone.signInAs(deed.as)
   const page = deed.open()
   await vi.waitFor(() => expect(page.isReady()).toBe(true))
-  for (const method of ['POST', 'PATCH']) {
+  for (const method of ['POST', 'PATCH', 'PUT']) {
     await phone.call('/dev/faults', { path: '/api/*', method, does: 'refuse', status: 422 })
   }
   void page.begin()

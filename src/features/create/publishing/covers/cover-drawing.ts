@@ -1,3 +1,4 @@
+import { tellFailure } from '@/features/account/tell-failure'
 import { pause } from '@/lib/pause'
 import { awaitPendingCover } from './await-pending-cover'
 import type { CoverGenerationFailure } from './cover-failures'
@@ -21,6 +22,10 @@ export const COVER_UNREADABLE = '暂时无法查看封面结果，请检查网�
 
 interface DrawingParts {
   scope(): CoverPendingScope
+  /** Of the work. */
+  title(): string
+  /** The editor is on the screen, and says by itself what has failed. */
+  isShown(): boolean
   /** For the same person on the same visit. */
   capture(): () => boolean
   /** Brings what the server has to the page. False when it can't be read. */
@@ -35,11 +40,20 @@ interface DrawingParts {
 
 type Refusal = { ok: false; status?: number; code?: string; serverCode?: string }
 
+const failureOf = (result: { ok: true } | Refusal): CoverGenerationFailure | undefined =>
+  result.ok ? undefined : mapCoverGenerationFailure({ status: result.status, code: result.serverCode ?? result.code })
+
 /** Lets AI draw covers for an editor. Each is asked for once, and found again when its answer was lost. */
 export function createCoverDrawing(parts: DrawingParts) {
   const { scope, capture, read, notify, isAwaited, setAwaited } = parts
   /** Grows with every answer about a cover that was being drawn. */
   let answers = 0
+
+  /** For a creator who has left the editor. A lost answer is looked for when they are back. */
+  function lossOf(result: { ok: true } | Refusal): string | undefined {
+    const failure = failureOf(result)
+    return failure?.outcomeUnknown || parts.isShown() ? undefined : failure?.message
+  }
 
   /** `send` calls `note` right before the request leaves, which throws when it can't be noted. */
   async function request<Result extends { ok: true } | Refusal>(
@@ -48,10 +62,13 @@ export function createCoverDrawing(parts: DrawingParts) {
     send: (note: (request: CoverPendingRequest) => void) => Promise<Result>,
   ): Promise<{ result: Result; failure: CoverGenerationFailure | undefined }> {
     const own = scope()
-    const result = await send((sent) => saveCoverPending(own, { ...baselines, idempotencyKey, request: sent }))
-    const failure = result.ok
-      ? undefined
-      : mapCoverGenerationFailure({ status: result.status, code: result.serverCode ?? result.code })
+    const drawing = send((sent) => saveCoverPending(own, { ...baselines, idempotencyKey, request: sent }))
+    void tellFailure(
+      `《${parts.title()}》`,
+      drawing.then(lossOf, () => undefined),
+    )
+    const result = await drawing
+    const failure = failureOf(result)
     answers += 1
     setAwaited(false)
     if (!failure?.outcomeUnknown) clearCoverPending(own, idempotencyKey)

@@ -91,10 +91,13 @@ export function createNovelEditorCover(
     showScopedToast(story.hasConflict && !hadConflict ? CHANGED_ELSEWHERE : notice, visit.capture())
   }
 
-  /** The page reads the story again, and tells then how it went. Who has left it hears only that it may have failed. */
-  const tellOfCover = <T extends { ok: boolean }>(sending: Promise<T>): Promise<unknown> => {
-    const problem = sending.then(({ ok }) => (ok ? null : '封面可能没有更换，请重新进入核对'))
-    return tellFailure(`《${story.details.title}》`, problem, () => true)
+  /**
+   * The page reads the story again, and tells then how it went. Who has left it, if only for a moment, hears only that it may have
+   * failed.
+   */
+  const tellOfCover = (sending: Promise<{ ok: boolean }>, isCurrent: IsCurrent): Promise<unknown> => {
+    const problem = sending.then(({ ok }) => (ok ? null : '封面可能没有更换，请核对后重试'))
+    return tellFailure(`《${story.details.title}》`, problem, isCurrent)
   }
 
   /** Gives false when the story can't be read. */
@@ -139,7 +142,7 @@ export function createNovelEditorCover(
     run('uploading', async (isCurrent) => {
       const previousCoverMediaId = cover.mediaId
       const uploading = uploadWorkCover({ ...owner(), filePath, previousCoverMediaId })
-      void tellOfCover(uploading)
+      void tellOfCover(uploading, isCurrent)
       const result = await uploading
       noteChange()
       if (!isCurrent()) return ''
@@ -158,6 +161,8 @@ export function createNovelEditorCover(
 
   const drawing = createCoverDrawing({
     scope,
+    title: () => story.details.title,
+    isShown: visit.isShown,
     capture: visit.capture,
     notify: (text) => showScopedToast(text, visit.capture()),
     isAwaited: () => cover.isAwaited,
@@ -209,7 +214,7 @@ export function createNovelEditorCover(
     if (!candidateMediaId) return
     await run('deciding', async (isCurrent) => {
       const sending = send({ ...owner(), candidateMediaId })
-      void tellOfCover(sending)
+      void tellOfCover(sending, isCurrent)
       const result = await sending
       const isLost = !result.ok && mapCoverGenerationFailure({ ...result, code: result.serverCode }).outcomeUnknown
       noteChange()

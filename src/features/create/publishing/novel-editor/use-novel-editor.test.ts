@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { copies } from '@/api/own-changes'
+import type { ImagePickRequest } from '@/features/images/validate-picked-images'
 import { pause } from '@/lib/pause'
+import { messages } from '@/platform/messages/message-state'
 import { openOwnPhone, type OwnPhone } from '../../../../../tests/support/own-phone'
 import { createKnownDetails } from './novel-details'
 import { useNovelEditor } from './use-novel-editor'
@@ -8,6 +10,10 @@ import { writeDetails } from './write-details'
 
 const novelId = 'novel-sample-early'
 const details = { title: '算盘响了一夜', authorName: '何', tags: ['回忆'], releasePreset: 'public' } as const
+
+vi.mock('@/features/images/choose-images', () => ({
+  pickFrom: (_source: string, { success }: ImagePickRequest) => success(['/picked.png']),
+}))
 
 let phone: OwnPhone
 beforeEach(async () => {
@@ -28,4 +34,23 @@ it('opens a story as it is when its save only ends meanwhile', async () => {
   const { view } = phone.open(useNovelEditor, { novelId }).result
   await vi.waitFor(() => expect(view.value.hydrating).toBe(false))
   expect(view.value).toMatchObject({ ...details, conflict: false })
+})
+
+it('tells a creator who was away for a moment that a new cover may not have come', async () => {
+  const { result: page, hide, show } = phone.open(useNovelEditor, { novelId })
+  await vi.waitFor(() => expect(page.view.value.hydrating).toBe(false))
+  Object.assign(window.tavloShell?.modules ?? {}, { files: { read: async () => new Uint8Array([1]) } })
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+    if (!address.endsWith('/cover')) return fetch(address, init)
+    hide()
+    show()
+    return Response.json({ error: { code: 'invalid_image' } }, { status: 422 })
+  })
+  page.uploadCover()
+  await vi.waitFor(() => expect(page.picker.state.value).toBeDefined())
+  page.picker.choose('album')
+  page.picker.confirm()
+  await vi.waitFor(() => expect(messages.state.toast?.text).toMatch(/^《.+》：封面可能没有更换/))
+  messages.hideToast()
 })

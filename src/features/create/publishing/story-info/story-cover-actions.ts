@@ -59,6 +59,8 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
 
   const drawing = createCoverDrawing({
     scope,
+    title: () => state.form.title,
+    isShown: core.isShown,
     capture: core.capture,
     notify: core.notify,
     unreadableText: '暂时无法查看生成结果，请检查网络后再查看',
@@ -84,7 +86,12 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
     const { assetId } = route
     const idempotencyKey = newStoryRequestKey('story-cover-upload')
     const order = { assetId, filePath, expectedRevision: state.revision, idempotencyKey }
-    const result = await hold(isSameStory, () => store.uploadCandidate(order))
+    const uploading = store.uploadCandidate(order)
+    void saving.tellOfLoss(
+      '封面上传',
+      uploading.then(({ ok }) => ok),
+    )
+    const result = await hold(isSameStory, () => uploading)
     if (!isSameStory()) return
     if (result.ok) {
       propose(result.data, { url: filePath, source: 'upload' })

@@ -147,6 +147,7 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
   }
 
   return {
+    tellOfLoss,
     /** Gives whether the creator's own save is done. */
     async save(): Promise<boolean> {
       if (!core.canAct()) return false

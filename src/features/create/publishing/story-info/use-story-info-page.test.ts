@@ -202,6 +202,20 @@ async function beginCover(page: Awaited<ReturnType<typeof open>>['page']) {
   return { drawing }
 }
 
+it('tells a creator who has left that a cover was refused', async () => {
+  const { page } = await open()
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', async (address: string, init?: RequestInit) => {
+    if (!address.endsWith('cover-candidates:generate')) return fetch(address, init)
+    closePageSetups()
+    return Response.json({ error: { code: 'insufficient_available' } }, { status: 422 })
+  })
+  void page.cover.drawCover()
+  await vi.waitFor(() => expect(page.points.message.value).toBeDefined())
+  page.points.finish(true)
+  await vi.waitFor(() => expect(toast()).toMatch(/^《.+》：可用积分不足，本次未生成封面/))
+})
+
 it('shows a paid cover also when its creator looked at another app while it was drawn', async () => {
   const { page, form, hide, show } = await open()
   const before = form().coverUrl

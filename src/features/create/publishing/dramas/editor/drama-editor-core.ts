@@ -72,6 +72,8 @@ export function createDramaEditorCore(assetId: string) {
   return {
     assetId,
     state,
+    /** As its creator knows it; a stand-in for a drama that has no name yet. */
+    title: (): string => state.title.trim() || (state.drama?.title ?? ''),
     isInReview,
     isLocked,
     capture,

@@ -112,7 +112,7 @@ export function createDramaEditorCover(
     const isCurrent = core.capture()
     await hold(async () => {
       const problem = send().then((result) => (result.ok ? null : explain(kind, result)))
-      if (!(await tellFailure(`《${state.title}》`, problem)) && isCurrent()) await showLatest()
+      if (!(await tellFailure(`《${core.title()}》`, problem)) && isCurrent()) await showLatest()
     })
   }
 
@@ -133,6 +133,8 @@ export function createDramaEditorCover(
 
   const drawing = createCoverDrawing({
     scope: core.coverScope,
+    title: core.title,
+    isShown: core.isOnTop,
     capture: core.capture,
     notify: core.notify,
     isAwaited: () => state.isCoverAwaited,

@@ -159,7 +159,7 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
       return hasWorked || core.isOnTop() ? undefined : `${action}没有完成，请重新进入查看`
     }
     try {
-      await tellFailure(`《${state.title}》`, deed())
+      await tellFailure(`《${core.title()}》`, deed())
     } finally {
       if (isCurrent()) state.isSaving = false
     }

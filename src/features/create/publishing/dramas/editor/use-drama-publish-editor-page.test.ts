@@ -368,6 +368,16 @@ it('says why a cover was refused, and that a lost request can not be repeated', 
   expect(app.toast()).toBe('原请求参数不完整，暂时无法安全重试，请稍后再次点击 AI 封面核对')
 })
 
+it('tells a creator who has left that a cover was refused, also of a drama that has no name yet', async () => {
+  Object.assign(drama, { metadata: { title: '', summary: '', tags: [] } })
+  await drawCover(() => {
+    closePageSetups()
+    vi.mocked(pageNavigator.stack).mockReturnValue([{ ...front, id: 8, route: 'pages/me/mine-home' }])
+    return { status: 422, error: 'insufficient_available' }
+  })
+  expect(app.toast()).toBe('《未命名作品》：可用积分不足，本次未生成封面，请补充积分后重试')
+})
+
 it('saves also when the note about a cover can not be read', async () => {
   const { editor, run } = await open()
   window.localStorage.setItem(coverPendingKey(coverScope), '{"odd":1}')
