@@ -114,6 +114,17 @@ it('asks nobody twice while nobody knows whether the first request has arrived',
   expect(callsTo('/api/v1/friend-requests')).toBe(1)
 })
 
+it('tells who has gone on where to look up whether their request has arrived', async () => {
+  const page = await openAddFriend()
+  await page.find(STRANGER)
+  await lose('drop-answer', '/api/v1/friend-requests')
+  await lose('drop-request', '/api/v1/profiles/*', 9)
+  const asking = page.ask()
+  page.close()
+  await asking
+  expect(messages.state.toast?.text).toBe(`${STRANGER}：申请结果待确认，请到“我的申请”查看`)
+})
+
 it('never mixes the friends of two searches', async () => {
   const page = await openAddFriend({ tab: 'friends' })
   await vi.waitFor(() => expect(page.friendsState.value).toBe('ready'))

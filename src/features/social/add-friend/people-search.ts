@@ -32,7 +32,6 @@ export interface PersonFound {
 }
 
 const MAX_LENGTH = 100
-const UNSETTLED = '申请结果待确认，请到“我的申请”查看'
 const SENT = '好友申请已发送，等待对方确认'
 
 const LABELS: Partial<Record<RelationPhase, string>> = {
@@ -118,7 +117,7 @@ export function createPeopleSearch({ actor, owner, say }: AddFriendContext, oper
     if (!owner() || userId === actor.value || friendIds.value.has(userId) || !found) return
     const known = actions.value.get(userId) ?? initialRelationAction({ kind: 'friend-request', subjectId: userId })
     if (known.phase === 'blocked') return
-    if (known.phase === 'unknown') return say(UNSETTLED)
+    if (known.phase === 'unknown') return say(describeRelationFailure(known))
     const begun = beginRelationAction(known)
     if (!begun.ok) return
     const isSameUser = whileSame(owner)
@@ -126,12 +125,8 @@ export function createPeopleSearch({ actor, owner, say }: AddFriendContext, oper
     const settled = await askToBeFriends(begun.state, found.displayName, operations)
     if (!isSameUser()) return
     put(settled)
-    say(describe(settled), settled.phase === 'pending')
-  }
-
-  function describe(action: RelationAction): string {
-    if (action.phase === 'pending') return SENT
-    return action.phase === 'unknown' ? UNSETTLED : describeRelationFailure(action)
+    const isSent = settled.phase === 'pending'
+    say(isSent ? SENT : describeRelationFailure(settled), isSent)
   }
 
   return {

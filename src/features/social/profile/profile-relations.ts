@@ -193,7 +193,7 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
   /** Gives what went wrong, if anything did. */
   function tellRemoval(kind: Kind, result: RelationshipFailure, known: ViewerRelationship | null): string | undefined {
     const isFriend = result.kind === 'already-accepted' || (kind === 'friend' && known?.friend)
-    if (isFriend) return void toast({ text: '对方已通过好友申请' })
+    if (isFriend) return '对方已通过好友申请'
     if (kind === 'follow' && known?.following === false) return void toast({ text: WORDS.follow.undone })
     if (kind === 'friend' && known?.outgoingPending === false) return void toast({ text: '好友申请状态已更新' })
     return result.message

@@ -192,6 +192,19 @@ it('tells nobody who has gone on to another page that both have asked each other
   expect([toast(), page.relation.value.isFriend]).toEqual([undefined, true])
 })
 
+it('tells who has gone on to another page that their request was accepted before they took it back', async () => {
+  const page = await openProfile()
+  await page.befriend()
+  await page.befriend()
+  messages.hideToast()
+  const code = 'friend_request_already_accepted'
+  await phone.call('/dev/faults', { path: '/api/v1/friend-requests/*', does: 'refuse', status: 409, code, times: 1 })
+  const undoing = page.confirmRemoval()
+  goOn()
+  await undoing
+  expect(toast()).toBe(`${page.displayName.value}：对方已通过好友申请`)
+})
+
 it('tells who has gone on to another page that nobody knows whether somebody is still followed', async () => {
   const page = await openProfile()
   await page.follow()

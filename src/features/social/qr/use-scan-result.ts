@@ -9,7 +9,6 @@ import { askToBeFriends } from '../relations/friend-asking'
 import { beginRelationAction, initialRelationAction, type RelationAction } from '../relations/relation-action'
 import { takeScannedUser } from './scanned-user'
 
-const DOUBT = '申请结果待确认，请到“我的申请”查看'
 const LABELS: Partial<Record<RelationAction['phase'], string>> = { unknown: '申请待确认', blocked: '暂不可申请' }
 
 /** The person who was scanned just now. Another user on this phone never sees them. */
@@ -69,6 +68,5 @@ export function useScanResult() {
 }
 
 function messageOf({ phase, message }: RelationAction): string {
-  if (phase === 'pending') return '好友申请已发送，等待对方确认'
-  return phase === 'unknown' ? DOUBT : chineseTextOr(message ?? '', '申请暂不可用')
+  return phase === 'pending' ? '好友申请已发送，等待对方确认' : chineseTextOr(message ?? '', '申请暂不可用')
 }

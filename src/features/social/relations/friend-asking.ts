@@ -22,6 +22,8 @@ export const ASKING: AskingOperations = {
   },
 }
 
+const UNSETTLED = '申请结果待确认，请到“我的申请”查看'
+
 /**
  * Asks whom the action is about to be friends, and gives the action as it stands on the server then. Their name is for who has
  * gone on; the page itself tells what came of it.
@@ -54,7 +56,7 @@ async function ask(action: RelationAction, { requestFriend, relationTo }: Asking
   if (settled.phase !== 'unknown') return { settled }
   // The answer was lost; the request may have arrived.
   const relation = await relationTo?.(action.subjectId)
-  if (!relation) return { settled }
+  if (!relation) return { settled: { ...settled, message: UNSETTLED } }
   if (relation.friend) return { settled: { ...settled, phase: 'blocked', message: '你们已经是好友' }, areFriends: true }
   return { settled: { ...settled, phase: relation.outgoingPending ? 'pending' : 'rejected' } }
 }
