@@ -71,6 +71,14 @@ it('looks first when nobody knows how the last tap ended, and writes nothing the
   expect([app.toast(), asked(LIKES), page.feed.interactionUnconfirmed('a', 'like')]).toEqual(['当前未点赞', 1, false])
 })
 
+it('names the work whose like has failed once its viewer looks at another one', async () => {
+  app.server.answers[LIKES] = () => lost
+  void page.feed.like(card)
+  page.feed.onActiveIndex(1)
+  await pass(1000)
+  expect(app.toast()).toBe(`《${card.title}》：点赞结果未知，请刷新后重试`)
+})
+
 it('sends a double tap once, and takes a like back without counting below nothing', async () => {
   app.server.answers[LIKES] = ({ body }) => written(body.enabled ? 'enabled' : 'disabled')
   await tap(2)

@@ -110,8 +110,13 @@ export function createFeedEngagement(core: HomeFeedCore) {
   async function toggleAndTell(card: PublicContentCard, kind: EngagementKind): Promise<void> {
     if (!core.requireSession(NAMES[kind])) return
     const { toast } = waysFromHere()
-    const result = await tellFailure(`《${card.title}》`, toggle(card, kind))
-    if (!result.ok) return
+    const isOnStage = (): boolean => core.activeContentItem()?.releaseId === card.releaseId
+    const result = await tellFailure(`《${card.title}》`, toggle(card, kind), isOnStage)
+    if (!result.ok) {
+      // Beside its card the work needs no name.
+      if (result.message && isOnStage()) toast({ text: result.message, isFailure: true })
+      return
+    }
     const { on, off, foundOff } = TOASTS[kind]
     toast({ text: result.state ? on : result.isRecovered ? foundOff : off })
   }

@@ -90,7 +90,11 @@ export function useInvitePage() {
     change({ phase: 'sending' })
     const isFresh = beginRequest()
     const own = requests
-    const result = await tellFailure(`《${view.value.form.title}》`, createInvite(), () => own === requests)
+    const result = await tellFailure(
+      `《${view.value.form.title || '采访邀请'}》`,
+      createInvite(),
+      () => own === requests,
+    )
     if (!isFresh()) return
     if (!result.ok && isGone(result)) return reset(result.message)
     if (!result.ok) return change({ phase: 'ready', error: result.message, label: '发送失败，请重试' })

@@ -80,7 +80,7 @@ export function usePromoCover(
       isSaving.value = true
       const isUpload = choice.kind === 'upload'
       const saving = isUpload ? uploadPromoCover(owned.assetId, choice.filePath) : restorePromoCover(owned.assetId)
-      const result = await tellFailure(`《${owned.title}》`, saving)
+      const result = await tellFailure(`《${owned.title || '宣发视频'}》`, saving)
       isSaving.value = false
       isUncertain = !result.ok
       if (!isCurrent() || !result.ok) return undefined

@@ -121,7 +121,11 @@ it('shows a private story to its owner alone', async () => {
   expect(others.value.originalStory).toBeUndefined()
 })
 
-it('tells an owner who has left the page that a video is still there', async () => {
+it.each([
+  ['先导预告', '先导预告'],
+  ['', '宣发视频'],
+])('tells an owner who has left the page that a video is still there: "%s"', async (title, name) => {
+  video = sampleVideo({ title })
   messages.setDrawn(true)
   app.server.answers[`DELETE ${VIDEO.slice(4)}`] = () => ({ status: 503, error: 'promo_delete_busy' })
   const { center, close } = await open()
@@ -130,7 +134,7 @@ it('tells an owner who has left the page that a video is still there', async () 
   await nextTick()
   close()
   await pass()
-  expect(app.toast()).toBe('《先导预告》：上传正在收尾，请稍后重试')
+  expect(app.toast()).toBe(`《${name}》：上传正在收尾，请稍后重试`)
 })
 
 it('keeps what it shows when a later answer fails', async () => {

@@ -64,7 +64,7 @@ export function useShareCenter() {
   const deletion = usePromoDeletion(
     {
       assetId: () => assetId.value,
-      title: () => video.value?.title ?? '宣发视频',
+      title: () => video.value?.title || '宣发视频',
       mayBeDeleted: () => canDelete.value,
       isOnShow: () => isActive.value,
     },
