@@ -81,6 +81,17 @@ it('believes that a retry of which nobody has heard has failed only when the fil
   expect(trailer.view.value).toMatchObject({ phase: 'failed', message: '' })
 })
 
+it('tells an owner who has left that the film can not be made ready again', async () => {
+  video = { data: sampleVideo({ vodState: 'failed' }) }
+  const { result: trailer, close } = openPageSetup(useTrailerGenerating, { assetId: 'v1' })
+  await pass()
+  app.server.answers[`POST ${PATH}/vod:retry`] = () => ({ status: 409, error: 'vod_retry_exhausted' })
+  void trailer.retry()
+  close()
+  await pass()
+  expect(app.toast()).toBe('宣发视频：重试转码失败，请稍后重试')
+})
+
 it('gives the uploaded file back when the film is ready', async () => {
   const release = vi.fn()
   offerLocalPreview({ assetId: 'v1', tempFilePath: '/v1.mp4', release })

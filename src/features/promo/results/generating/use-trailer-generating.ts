@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { tellFailure } from '@/features/account/tell-failure'
 import type { PromoVodState } from '@/features/create/works/promo-states'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { readUntil } from '@/lib/read-until'
@@ -95,6 +96,29 @@ export function useTrailerGenerating() {
     if (isAllowed.value && !isSettled() && !polling.isRunning()) follow()
   })
 
+  /** Gives what went wrong, if anything did. */
+  async function makeReadyAgain(): Promise<string | undefined> {
+    const isSameSession = captureSessionCurrency()
+    const attempt = nextPromoVodAttempt('failed', cut.attempt)
+    const result = await retryPromoVod(assetId.value, { ...cut, attempt })
+    const isUnheard = !result.ok && result.kind === UNHEARD
+    const look = () =>
+      readUntil(
+        () => readPromoVideo(assetId.value),
+        (read) => !isUnheard || !read.ok || read.data.vodState !== 'failed' || read.data.vodAttempt >= attempt,
+      )
+    const after = result.ok ? null : await look()
+    isRetrying.value = false
+    if (!isSameSession()) return undefined
+    isRetryOpen = isUnheard
+    // A refusal needs no second look, so one that fails is nobody's business.
+    if (after && (after.ok || isUnheard)) takeAnswer(after)
+    if (result.ok) vodState.value = result.data.vodState
+    if (!isSettled() && !isClosed) follow()
+    const hasFailed = !result.ok && vodState.value === 'failed' && !isRetryOpen
+    return hasFailed ? chineseTextOr(result.message, '重试转码失败，请稍后重试') : undefined
+  }
+
   return {
     isAllowed,
     view: computed(() => ({
@@ -108,27 +132,8 @@ export function useTrailerGenerating() {
     async retry(): Promise<void> {
       if (vodState.value !== 'failed' || isRetrying.value) return
       if (!cut.mediaId) return void showToast({ text: '缺少成片媒体，无法重试转码' })
-      const isSameSession = captureSessionCurrency()
       isRetrying.value = true
-      const attempt = nextPromoVodAttempt('failed', cut.attempt)
-      const result = await retryPromoVod(assetId.value, { ...cut, attempt })
-      const isUnheard = !result.ok && result.kind === UNHEARD
-      const look = () =>
-        readUntil(
-          () => readPromoVideo(assetId.value),
-          (read) => !isUnheard || !read.ok || read.data.vodState !== 'failed' || read.data.vodAttempt >= attempt,
-        )
-      const after = result.ok ? null : await look()
-      isRetrying.value = false
-      if (isClosed || !isSameSession()) return
-      isRetryOpen = isUnheard
-      // A refusal needs no second look, so one that fails is nobody's business.
-      if (after && (after.ok || isUnheard)) takeAnswer(after)
-      if (result.ok) vodState.value = result.data.vodState
-      else if (vodState.value === 'failed' && !isRetryOpen) {
-        showToast({ text: chineseTextOr(result.message, '重试转码失败，请稍后重试') })
-      }
-      if (!isSettled()) follow()
+      await tellFailure('宣发视频', makeReadyAgain())
     },
     leave(): void {
       polling.stop()
