@@ -79,7 +79,7 @@ const DEEDS: Record<string, Deed> = {
         .then(() => picker.choose('album'))
       return { close, isReady: () => picker.state.value?.phase === 'preview', begin: picker.confirm }
     },
-    says: '》：封面上传没有完成，请重新进入查看',
+    says: '》：封面上传未完成，请检查网络后重试',
   },
   'saving a story': {
     open() {

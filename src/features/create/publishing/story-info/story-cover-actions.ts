@@ -1,4 +1,5 @@
 import { getAccountState } from '@/features/account/account-state'
+import { tellFailure } from '@/features/account/tell-failure'
 import { imageErrorMessage } from '@/features/images/image-purposes'
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { settleWithin } from '@/lib/settle-within'
@@ -36,6 +37,12 @@ interface DrawnCover {
 /** A connection can be dead without saying so. From then on the page can be used while the cover is waited for. */
 const PATIENCE_MS = 30_000
 const NOT_BEGUN = '未开始生成封面，请检查网络和浏览器存储设置后重试'
+
+function uploadProblemOf(result: StoryInboxResult<CoverCandidate>): string {
+  if (result.ok) return ''
+  if (result.kind === 'conflict') return '作品资料已更新，你的修改已保留，请再试一次'
+  return imageErrorMessage('novel-cover', result.code ?? '', '封面上传未完成，请检查网络后重试')
+}
 
 /** Proposes another cover: the story gets it when it is saved. */
 export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, store, picker, points }: CoverParts) {
@@ -87,19 +94,16 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
     const idempotencyKey = newStoryRequestKey('story-cover-upload')
     const order = { assetId, filePath, expectedRevision: state.revision, idempotencyKey }
     const uploading = store.uploadCandidate(order)
-    void saving.tellOfLoss(
-      '封面上传',
-      uploading.then(({ ok }) => ok),
-    )
+    void tellFailure(`《${state.form.title}》`, uploading.then(uploadProblemOf), core.isShown)
     const result = await hold(isSameStory, () => uploading)
     if (!isSameStory()) return
     if (result.ok) {
       propose(result.data, { url: filePath, source: 'upload' })
       if (isSameVisit()) showToast({ text: '候选封面已准备' })
-    } else if (result.kind === 'conflict') {
-      await reading.catchUp()
-      if (isSameStory()) core.notify('作品资料已更新，你的修改已保留，请再试一次')
-    } else core.notify(imageErrorMessage('novel-cover', result.code ?? '', '封面上传未完成，请检查网络后重试'))
+      return
+    }
+    if (result.kind === 'conflict') await reading.catchUp()
+    if (isSameStory()) core.notify(uploadProblemOf(result))
   }
 
   /** What the generation will be paid and made for. Nothing when it can't or shouldn't begin. */

@@ -150,6 +150,13 @@ export function createStoryInfoReading(core: StoryInfoCore, { api, onDropped, on
     load,
     sync,
     takeReview,
+    /** Whether the story was handed in, also for a creator who has left the page. */
+    async lookForReview(): Promise<void> {
+      const isSameStory = core.captureStory()
+      const confirmation = await api.getConfirmation(route.assetId)
+      const isInReview = confirmation.ok && confirmation.data.reviewState === 'reviewing'
+      if (isInReview && isSameStory()) takeReview(confirmation.data)
+    },
     /** After a write that has met a newer revision. */
     catchUp(): Promise<boolean> {
       isBehind = true

@@ -128,7 +128,7 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
       if (isSameVisit()) showToast({ text: '已提交审核，通过后自动发布' })
     } catch (error) {
       if (!isSameStory()) return
-      await reading.sync()
+      await (core.isShown() ? reading.sync() : reading.lookForReview())
       if (!isSameStory() || state.reviewState === 'reviewing') return
       const message = error instanceof Error && !isOutcomeUnknown(error) ? error.message : ''
       core.notify(chineseTextOr(message, '提交暂未确认，请稍后再试'))
@@ -141,13 +141,13 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
 
   /** The page has said why something wasn't done, but not to a creator who has left it. */
   async function tellOfLoss(action: string, work: Promise<boolean>): Promise<boolean> {
-    const problem = work.then((isDone) => (isDone ? null : `${action}没有完成，请重新进入查看`))
+    const perhaps = (): string => (core.unconfirmedSave ? '可能' : '')
+    const problem = work.then((isDone) => (isDone ? null : `${action}${perhaps()}没有完成，请重新进入查看`))
     await tellFailure(`《${state.form.title}》`, problem, core.isShown)
     return work
   }
 
   return {
-    tellOfLoss,
     /** Gives whether the creator's own save is done. */
     async save(): Promise<boolean> {
       if (!core.canAct()) return false

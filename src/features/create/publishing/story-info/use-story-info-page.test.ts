@@ -193,6 +193,23 @@ it('finds out whether a submission without an answer has arrived', async () => {
   expect(form().reviewState).toBe('reviewing')
 })
 
+it.each([
+  ['submit', '/submit', undefined],
+  ['save', '/story-info', '《大哥的半张车票》：保存可能没有完成，请重新进入查看'],
+] as const)('calls nothing failed that has arrived when its creator has left: %s', async (deed, call, text) => {
+  await phone.call('/dev/interviewer', { pace: 1 })
+  const { page } = await open()
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', async (address: string, init?: RequestInit) => {
+    const reply = await fetch(address, init)
+    if (!address.endsWith(call) || init?.method === 'GET') return reply
+    closePageSetups()
+    throw new TypeError('The connection broke')
+  })
+  await page[deed]()
+  expect(toast()).toBe(text)
+})
+
 /** Has a cover drawn. It is under way when this ends. */
 async function beginCover(page: Awaited<ReturnType<typeof open>>['page']) {
   const drawing = page.cover.drawCover()
