@@ -35,6 +35,17 @@ if (typeof window !== 'undefined') {
     if (given[0] === 'visibilitychange') lookouts.push(given[1])
     addEventListener.apply(document, given)
   }
+  // What a file still waits for at its end would go on in the next one, and set timers of that one's posed clock.
+  const { setTimeout, setInterval } = globalThis
+  const timers: NodeJS.Timeout[] = []
+  const noted =
+    (begin: (...given: never[]) => unknown) =>
+    (...given: never[]) => {
+      const timer = begin(...given) as NodeJS.Timeout
+      timers.push(timer)
+      return timer
+    }
+  Object.assign(globalThis, { setTimeout: noted(setTimeout), setInterval: noted(setInterval) })
   // Nothing moves in this window.
   document.getAnimations = () => []
 
@@ -71,6 +82,8 @@ if (typeof window !== 'undefined') {
     for (const lookout of lookouts) document.removeEventListener('visibilitychange', lookout)
     document.addEventListener = addEventListener
     vi.useRealTimers()
+    Object.assign(globalThis, { setTimeout, setInterval })
+    for (const timer of timers) clearTimeout(timer)
     // Else the next file's modules are still loaded as for a browser, for instance.
     vi.unstubAllGlobals()
     // Vue complains of those that a test has closed itself.
