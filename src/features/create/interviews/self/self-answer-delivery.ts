@@ -73,7 +73,10 @@ export function createSelfAnswerDelivery(core: SelfInterviewCore, client: SelfAn
   async function deliver(target: Target, submission: SelfAnswerSubmission): Promise<string | undefined> {
     const problem = await work(target, 'submit', () => send(target, submission))
     await verify(target)
-    return problem === TO_BE_CONFIRMED && !target.draft.pending ? undefined : problem
+    if (problem !== TO_BE_CONFIRMED) return problem
+    // The page looks by itself, but not once it was left.
+    const hasArrived = !target.draft.pending || (!target.isCurrent() && (await findOwn(target, submission)))
+    return hasArrived ? undefined : problem
   }
 
   async function send(target: Target, submission: SelfAnswerSubmission): Promise<string | undefined> {

@@ -138,6 +138,19 @@ it('tells of a refused answer by the name of its interview once its author looks
   messages.hideToast()
 })
 
+it.each([
+  ['drop-answer', undefined],
+  ['drop-request', '《外婆的红雨伞》：提交结果待确认，请重新进入核对'],
+] as const)('looks for an answer whose author has left before it tells them anything: %s', async (does, text) => {
+  const page = await open()
+  await order({ ...PUT, does })
+  const telling = page.tell(TOLD)
+  page.reset()
+  await telling
+  expect(messages.state.toast?.text).toBe(text)
+  messages.hideToast()
+})
+
 it('keeps drafts while another interview is looked at, and when the app is closed', async () => {
   const page = await open()
   page.edit(TOLD)
