@@ -4,7 +4,9 @@ import { accountConnections, type AiConsentConnection } from './account-connecti
 import { getAccountState } from './account-state'
 import { decodeConsumerProfile } from './consumer-profile'
 import { navigateRequiringSession, requireConsumerSession, requireCreatorSession } from './session-guard'
+import { messages } from '@/platform/messages/message-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../tests/support/account-app'
+import { closePageSetups, openPageSetup } from '../../../tests/support/page-setup'
 
 let app: AccountApp
 beforeEach(() => (app = openAccountApp()))
@@ -65,4 +67,18 @@ it('opens the earnings only for creators', async () => {
   answerWith(false)
   expect(await requireCreatorSession(route)).toBe('away')
   expect(app.opened).toEqual(['relaunch /pages/me/mine-home'])
+})
+
+it.each([
+  ['the earnings are not for them', { ok: true, data: decodeConsumerProfile({ isCreator: false }) }],
+  ['nobody knows who they are', { ok: false, kind: 'network', message: '网络异常' }],
+] as const)('leaves alone whoever has gone on from the earnings when %s', async (_name, profile) => {
+  signInAs('ana')
+  openPageSetup(() => true)
+  let answer: (read: typeof profile) => void = () => undefined
+  accountConnections.fetchConsumerProfile = (() => new Promise((resolve) => (answer = resolve))) as never
+  const admission = requireCreatorSession('/pages/me/earnings-center')
+  closePageSetups()
+  answer(profile)
+  expect([await admission, app.opened, messages.state.toast]).toEqual(['unread', [], undefined])
 })

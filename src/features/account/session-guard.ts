@@ -80,9 +80,12 @@ export type CreatorAdmission = 'creator' | 'away' | 'unread'
 /** The earnings pages are for creators; everybody else is led to the me tab. */
 export async function requireCreatorSession(route: string): Promise<CreatorAdmission> {
   if (!requireConsumerSession(route)) return 'away'
+  const { isHere } = waysFromHere()
   const profile = await accountConnections.fetchConsumerProfile?.()
+  if (profile?.ok && profile.data.isCreator) return 'creator'
+  // The page asks again when they come back to it.
+  if (!isHere()) return 'unread'
   if (profile?.ok) {
-    if (profile.data.isCreator) return 'creator'
     leaveFor(ME_TAB)
     return 'away'
   }
