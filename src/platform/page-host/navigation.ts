@@ -55,6 +55,8 @@ export function goBack(count = 1): Promise<NavigationOutcome> {
 
 /** For pages that may have nothing below them, because a link has opened them: `lead` opens another then. */
 export async function goBackOr(lead: () => Promise<NavigationOutcome>): Promise<NavigationOutcome> {
+  // Whoever leaves the page waits no longer for what they have opened from it.
+  pageNavigator.giveUpLoading()
   const outcome = await goBack()
   if (outcome.ok || outcome.reason !== 'failed') return outcome
   return (await returnInHistory()) ?? lead()

@@ -208,6 +208,7 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
     run,
     open,
     closeBelow,
+    giveUpLoading,
     stack: (): readonly OpenPage[] => pages.stack,
     isLoading: (): boolean =>
       [...loading].some((code) => !code.isGivenUp()) || successors.has(pages.stack.at(-1)?.id ?? 0),

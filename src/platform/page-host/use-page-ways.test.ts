@@ -1,6 +1,16 @@
 import { mount } from '@vue/test-utils'
 import { beforeAll, beforeEach, expect, it } from 'vitest'
-import { goBack, openPage, PageStack, pageStack, relaunchPage, startPageHost, usePageWays, type PageWays } from '.'
+import {
+  goBack,
+  goUp,
+  openPage,
+  PageStack,
+  pageStack,
+  relaunchPage,
+  startPageHost,
+  usePageWays,
+  type PageWays,
+} from '.'
 import { messages } from '../messages/message-state'
 
 const FORM = '/pages/me/profile-edit'
@@ -80,4 +90,17 @@ it('leads on whoever comes back to it when nothing lies below it', async () => {
   expect(paths()).toEqual([FORM, STORY])
   await goBack()
   await expect.poll(paths).toEqual(['/pages/me/settings'])
+})
+
+it.each([
+  ['the page below', () => openPage(FORM), ['/pages/me/settings']],
+  ['where its arrow leads when a link has opened it', () => relaunchPage(FORM), [STORY]],
+])('leaves at once for %s, although another page is still on its way', async (_, start, stack) => {
+  await relaunchPage('/pages/me/settings')
+  await start()
+  const opening = openPage(SLOW)
+  expect(await goUp(STORY)).toEqual({ ok: true })
+  arrive(true)
+  expect(await opening).toEqual({ ok: false, reason: 'cancelled' })
+  expect(paths()).toEqual(stack)
 })
