@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { messages } from '@/platform/messages/message-state'
+import { poseAlbum } from '../../tests/support/album'
 import { openCreationPhone, type CreationPhone } from '../../tests/support/creation-phone'
 import { closePageSetups, openPageSetup } from '../../tests/support/page-setup'
 import { useRoleInvitePage } from './cast/inviting/use-role-invite-page'
@@ -7,12 +8,7 @@ import { useInvitePage } from './create/interviews/author/use-invite-page'
 import { useSelfInterviewPage } from './create/interviews/self/use-self-interview-page'
 import { useNovelEditor } from './create/publishing/novel-editor/use-novel-editor'
 import { useStoryInfoPage } from './create/publishing/story-info/use-story-info-page'
-import type { ImagePickRequest } from './images/validate-picked-images'
 import { useFeedbackForm } from './support/help/use-feedback-form'
-
-vi.mock('./images/choose-images', () => ({
-  pickFrom: (_source: string, { success }: ImagePickRequest) => success(['/picked.png']),
-}))
 
 let phone: CreationPhone
 beforeEach(async () => void (phone = await openCreationPhone('talk', 'heqingshan')))
@@ -73,6 +69,7 @@ const DEEDS: Record<string, Deed> = {
     open() {
       const { result: page, close } = openPageSetup(useStoryInfoPage, { assetId: 'novel-sample-adopted' })
       const { view, cover, picker } = page
+      poseAlbum()
       void vi
         .waitFor(() => expect(view.value.loading).toBe(false))
         .then(cover.uploadCover)

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { copies } from '@/api/own-changes'
-import type { ImagePickRequest } from '@/features/images/validate-picked-images'
 import { pause } from '@/lib/pause'
 import { messages } from '@/platform/messages/message-state'
+import { poseAlbum } from '../../../../../tests/support/album'
 import { openOwnPhone, type OwnPhone } from '../../../../../tests/support/own-phone'
 import { createKnownDetails } from './novel-details'
 import { useNovelEditor } from './use-novel-editor'
@@ -10,10 +10,6 @@ import { writeDetails } from './write-details'
 
 const novelId = 'novel-sample-early'
 const details = { title: '算盘响了一夜', authorName: '何', tags: ['回忆'], releasePreset: 'public' } as const
-
-vi.mock('@/features/images/choose-images', () => ({
-  pickFrom: (_source: string, { success }: ImagePickRequest) => success(['/picked.png']),
-}))
 
 let phone: OwnPhone
 beforeEach(async () => {
@@ -39,7 +35,7 @@ it('opens a story as it is when its save only ends meanwhile', async () => {
 it('tells a creator who was away for a moment that a new cover may not have come', async () => {
   const { result: page, hide, show } = phone.open(useNovelEditor, { novelId })
   await vi.waitFor(() => expect(page.view.value.hydrating).toBe(false))
-  Object.assign(window.tavloShell?.modules ?? {}, { files: { read: async () => new Uint8Array([1]) } })
+  poseAlbum()
   const { fetch } = globalThis
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
     if (!address.endsWith('/cover')) return fetch(address, init)
@@ -50,6 +46,7 @@ it('tells a creator who was away for a moment that a new cover may not have come
   page.uploadCover()
   await vi.waitFor(() => expect(page.picker.state.value).toBeDefined())
   page.picker.choose('album')
+  await vi.waitFor(() => expect(page.picker.state.value?.phase).toBe('preview'))
   page.picker.confirm()
   await vi.waitFor(() => expect(messages.state.toast?.text).toMatch(/^《.+》：封面可能没有更换/))
   messages.hideToast()
