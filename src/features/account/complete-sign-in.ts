@@ -11,7 +11,7 @@ export async function completeSignIn(phone: string, lease: SessionLease): Promis
   const accountId =
     readTokenSubject(getConsumerSession().getAccessToken()) ?? `acct-${normalizePhone(phone) || 'unknown'}`
   getAccountState().login(accountId)
-  const isConsentGiven = (await accountConnections.aiConsent?.ensure({ prompt: false, isAwaited: false })) ?? true
+  const isConsentGiven = (await accountConnections.aiConsent?.ensure({ prompt: false })) ?? true
   if (isConsentGiven && lease.isCurrent()) await accountConnections.nextDayRecommendation?.()
 }
 

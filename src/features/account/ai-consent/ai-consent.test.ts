@@ -1,9 +1,12 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
 import { sha256Hex } from '@/lib/sha256'
 import { encodeUtf8 } from '@/lib/encoding'
 import { hideToast } from '@/platform/messages'
 import { messages } from '@/platform/messages/message-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
+import { accountConnections, type AiConsentConnection } from '../account-connections'
+import { completeSignIn } from '../complete-sign-in'
 import { aiConsentAcceptance } from './ai-consent-acceptance'
 import { AI_CONSENT_DOCUMENT } from './ai-consent-document'
 import { ensureAiConsent, guardAiConsentRequest } from './ai-consent'
@@ -112,6 +115,15 @@ it.each([
   reply = { ...reply, ...answer }
   expect(await ensureAiConsent({ isAwaited: false })).toBe(false)
   expect([messages.state.toast, app.opened]).toEqual([undefined, opened])
+})
+
+it('tells whoever signs in that it could not be looked up', async () => {
+  hideToast()
+  signInAs('ana')
+  reply = { ...reply, version: 'unknown' }
+  accountConnections.aiConsent = { ensure: ensureAiConsent } as Partial<AiConsentConnection> as AiConsentConnection
+  await completeSignIn('13900001234', getConsumerSession().captureSession())
+  expect([messages.state.toast?.text, app.opened]).toEqual(['暂时无法确认授权，请重试', []])
 })
 
 it('takes no consent to another version of the statement', async () => {
