@@ -33,6 +33,16 @@ afterEach(() => {
 
 const pass = (ms = 1000) => vi.advanceTimersByTimeAsync(ms)
 
+/** From now on the server says this of the premiere, whatever else is true. */
+function answerWith(change: object): void {
+  const calls = vi.mocked(getConsumerApiClient().request)
+  const answer = calls.getMockImplementation()
+  calls.mockImplementation(async (...call) => {
+    const reply = await answer?.(...call)
+    return { ...reply!, data: { ...(reply?.data as object), ...change } }
+  })
+}
+
 async function openDetail({ hasTicket = true } = {}) {
   const { evening, network } = await openHall({ inSeconds: 600 })
   if (!hasTicket) {
@@ -82,13 +92,8 @@ it('sends no guest to a premiere that was called off, nor to the sign-in for it'
   getConsumerSession().clearSession()
   const { result } = openPageSetup(usePremiereDetailPage, { premiereId: evening.premiereId })
   await pass()
-  const calls = vi.mocked(getConsumerApiClient().request)
-  const answer = calls.getMockImplementation()
   const calledOff = { state: 'cancelled', viewerEntryAction: 'unavailable', viewerEntryLabel: '首映礼已取消' }
-  calls.mockImplementation(async (...call) => {
-    const reply = await answer?.(...call)
-    return { ...reply!, data: { ...(reply?.data as object), ...calledOff } }
-  })
+  answerWith(calledOff)
   void result.act()
   await pass()
   expect(result.detail.value).toMatchObject(calledOff)
@@ -128,6 +133,16 @@ it.each([
   topPageId = 8
   await pass()
   expect(toast()).toBe(`《${result.detail.value?.title}》：${words}`)
+})
+
+it('tells on any page that there is only a replay left of what somebody wanted a seat for', async () => {
+  const { result, toast } = await openDetail({ hasTicket: false })
+  const isOver = { state: 'ended', publicStatusText: '首映已结束' }
+  answerWith({ ...isOver, viewerEntryAction: 'replay', viewerEntryLabel: '看回放', replayReleaseId: 'drama-rain' })
+  void result.act()
+  topPageId = 8
+  await pass()
+  expect([opened, toast()]).toEqual([[], `《${result.detail.value?.title}》：首映已结束`])
 })
 
 it('reserves nothing for somebody who wanted to go in, and has gone elsewhere', async () => {

@@ -107,9 +107,9 @@ export function usePremiereDetailPage() {
     const { premiereId: id, viewerEntryAction: action, viewerEntryLabel, publicStatusText, replayReleaseId } = fresh
     if (action === 'reserve' && hasConsumerSession()) return reserve(id)
     if (action === 'unavailable') return viewerEntryLabel
-    // Here the page says by itself that it is over or was called off.
-    if (!isHere()) return wantsSeat && action === 'detail' ? publicStatusText : undefined
     const isForAll = action === 'replay' || action === 'detail'
+    // Here the page says by itself that it is over or was called off.
+    if (!isHere()) return wantsSeat && isForAll ? publicStatusText : undefined
     // Whether they have a ticket, or can get one, is known once they have signed in.
     if (!isForAll && !hasConsumerSession()) {
       await navigateToLogin(launchPageOf({ kind: 'premiere-drama-detail', premiereId: id }) ?? '', { gate: true })
