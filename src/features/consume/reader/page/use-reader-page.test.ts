@@ -270,3 +270,18 @@ function detailOf(viewer: { wished: boolean; favorited: boolean }): object {
     },
   }
 }
+
+it.each([
+  ['failed', '暂时无法打开故事详情，请重试'],
+  ['cancelled', undefined],
+] as const)(
+  'tells only a reader who waits for it that the page about the story is missing: %s',
+  async (reason, text) => {
+    const { result } = open()
+    await pass()
+    result.panels.toggleDirectory()
+    app.navigation.outcome = { ok: false, reason }
+    await result.openDetails()
+    expect(app.toast()).toBe(text)
+  },
+)

@@ -193,7 +193,8 @@ export function useReaderPage() {
     if (!panels.directoryOpen.value || !showsDetails.value) return
     panels.directoryOpen.value = false
     const outcome = await openPage(NOVEL_DETAIL, { releaseId: releaseId.value, t: shareToken.value })
-    if (outcome.ok || story.source !== source) return
+    // "cancelled": its reader has left meanwhile.
+    if (outcome.ok || outcome.reason === 'cancelled' || story.source !== source) return
     panels.directoryOpen.value = true
     showToast({ text: '暂时无法打开故事详情，请重试' })
   }
