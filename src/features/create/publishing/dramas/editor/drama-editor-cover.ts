@@ -67,6 +67,8 @@ export function createDramaEditorCover(
 ) {
   const { state, assetId } = core
   const drama = { realm: 'drama', assetId } as const
+  /** Until its creator leaves. They may open another editor of the same drama then. */
+  const isOpen = core.capture()
   /** The answer about the last change of the cover was lost. */
   let isChangeOpen = false
 
@@ -134,7 +136,7 @@ export function createDramaEditorCover(
   const drawing = createCoverDrawing({
     scope: core.coverScope,
     title: core.title,
-    isShown: core.isOnTop,
+    isShown: () => isOpen() && core.isOnTop(),
     capture: core.capture,
     notify: core.notify,
     isAwaited: () => state.isCoverAwaited,

@@ -368,11 +368,14 @@ it('says why a cover was refused, and that a lost request can not be repeated', 
   expect(app.toast()).toBe('原请求参数不完整，暂时无法安全重试，请稍后再次点击 AI 封面核对')
 })
 
-it('tells a creator who has left that a cover was refused, also of a drama that has no name yet', async () => {
+it.each([
+  ['the me tab', { route: 'pages/me/mine-home' }],
+  ['a new editor of the same drama', {}],
+])('tells a creator who has gone on to %s that a cover was refused, also of a nameless drama', async (_, page) => {
   Object.assign(drama, { metadata: { title: '', summary: '', tags: [] } })
   await drawCover(() => {
     closePageSetups()
-    vi.mocked(pageNavigator.stack).mockReturnValue([{ ...front, id: 8, route: 'pages/me/mine-home' }])
+    vi.mocked(pageNavigator.stack).mockReturnValue([{ ...front, id: 8, ...page }])
     return { status: 422, error: 'insufficient_available' }
   })
   expect(app.toast()).toBe('《未命名作品》：可用积分不足，本次未生成封面，请补充积分后重试')
