@@ -28,6 +28,8 @@ interface SavingParts {
 /** Both a save and a submission go on when their creator is away for a moment. */
 export function createStorySaving(core: StoryInfoCore, { reading, store, settleCover }: SavingParts) {
   const { state, route } = core
+  /** Nobody has heard whether the story was handed in. */
+  let isSubmissionOpen = false
 
   /** A later visit of the page shows it, too: the texts aren't saved. */
   function refuse(message: string): false {
@@ -127,8 +129,11 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
       state.reviewState = 'reviewing'
       if (isSameVisit()) showToast({ text: '已提交审核，通过后自动发布' })
     } catch (error) {
+      isSubmissionOpen = isOutcomeUnknown(error)
       if (!isSameStory()) return
-      await (core.isShown() ? reading.sync() : reading.lookForReview())
+      if (core.isShown()) await reading.sync()
+      // Its creator may have left meanwhile: then the page has taken over nothing.
+      if (!core.isShown()) await reading.lookForReview()
       if (!isSameStory() || state.reviewState === 'reviewing') return
       const message = error instanceof Error && !isOutcomeUnknown(error) ? error.message : ''
       core.notify(chineseTextOr(message, '提交暂未确认，请稍后再试'))
@@ -141,7 +146,8 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
 
   /** The page has said why something wasn't done, but not to a creator who has left it. */
   async function tellOfLoss(action: string, work: Promise<boolean>): Promise<boolean> {
-    const perhaps = (): string => (core.unconfirmedSave ? '可能' : '')
+    isSubmissionOpen = false
+    const perhaps = (): string => (core.unconfirmedSave || isSubmissionOpen ? '可能' : '')
     const problem = work.then((isDone) => (isDone ? null : `${action}${perhaps()}没有完成，请重新进入查看`))
     await tellFailure(`《${state.form.title}》`, problem, core.isShown)
     return work

@@ -210,6 +210,25 @@ it.each([
   expect(toast()).toBe(text)
 })
 
+it.each([
+  ['is back', undefined],
+  ['stays away', '《大哥的半张车票》：提交审核可能没有完成，请重新进入查看'],
+])('looks for a submission also when its creator leaves meanwhile, and the connection %s', async (connection, text) => {
+  await phone.call('/dev/interviewer', { pace: 1 })
+  const { page } = await open()
+  const { fetch } = globalThis
+  let isLost = false
+  vi.stubGlobal('fetch', async (address: string, init?: RequestInit) => {
+    if (isLost) closePageSetups()
+    const reply = isLost && connection === 'stays away' ? undefined : await fetch(address, init)
+    isLost ||= address.endsWith('/submit')
+    if (!reply || address.endsWith('/submit')) throw new TypeError('The connection broke')
+    return reply
+  })
+  await page.submit()
+  expect(toast()).toBe(text)
+})
+
 /** Has a cover drawn. It is under way when this ends. */
 async function beginCover(page: Awaited<ReturnType<typeof open>>['page']) {
   const drawing = page.cover.drawCover()
