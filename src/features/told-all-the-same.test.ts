@@ -72,11 +72,12 @@ const DEEDS: Record<string, Deed> = {
       poseAlbum()
       void vi
         .waitFor(() => expect(view.value.loading).toBe(false))
+        .then(() => page.edit({ title: '' }))
         .then(cover.uploadCover)
         .then(() => picker.choose('album'))
       return { close, isReady: () => picker.state.value?.phase === 'preview', begin: picker.confirm }
     },
-    says: '》：封面上传未完成，请检查网络后重试',
+    says: '《未命名故事》：封面上传未完成，请检查网络后重试',
   },
   'saving a story': {
     open() {

@@ -66,7 +66,7 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
 
   const drawing = createCoverDrawing({
     scope,
-    title: () => state.form.title,
+    title: core.title,
     isShown: core.isShown,
     capture: core.capture,
     notify: core.notify,
@@ -94,7 +94,7 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
     const idempotencyKey = newStoryRequestKey('story-cover-upload')
     const order = { assetId, filePath, expectedRevision: state.revision, idempotencyKey }
     const uploading = store.uploadCandidate(order)
-    void tellFailure(`《${state.form.title}》`, uploading.then(uploadProblemOf), core.isShown)
+    void tellFailure(`《${core.title()}》`, uploading.then(uploadProblemOf), core.isShown)
     const result = await hold(isSameStory, () => uploading)
     if (!isSameStory()) return
     if (result.ok) {

@@ -77,6 +77,8 @@ export function createStoryInfoCore() {
   const core = {
     state,
     route,
+    /** As it stands in its field, or a stand-in. */
+    title: (): string => state.form.title.trim() || '未命名故事',
     capture,
     captureStory,
     isWriting,

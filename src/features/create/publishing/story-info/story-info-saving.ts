@@ -149,7 +149,7 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
     isSubmissionOpen = false
     const perhaps = (): string => (core.unconfirmedSave || isSubmissionOpen ? '可能' : '')
     const problem = work.then((isDone) => (isDone ? null : `${action}${perhaps()}没有完成，请重新进入查看`))
-    await tellFailure(`《${state.form.title}》`, problem, core.isShown)
+    await tellFailure(`《${core.title()}》`, problem, core.isShown)
     return work
   }
 
