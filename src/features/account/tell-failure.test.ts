@@ -61,12 +61,3 @@ it.each([
   await tellFailure('设备', Promise.resolve(ending))
   expect(messages.state.toast?.text).toBe(hears)
 })
-
-it.each([
-  ['《《雨夜》第一讲》', '《雨夜》第一讲'],
-  ['《《雨》和《夜》》', '《雨》和《夜》'],
-])('names %s as %s', async (about, name) => {
-  openPageSetup(() => true)
-  await tellFailure(about, Promise.resolve('已经截止'), () => false)
-  expect(messages.state.toast?.text).toBe(`${name}：已经截止`)
-})

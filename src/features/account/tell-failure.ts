@@ -31,13 +31,10 @@ export async function tellFailure<T extends Ending>(
   const text = whatWentWrong(ending)
   if (!text || !isSamePerson()) return ending
   const tell = (words: string) => showToast({ text: words, durationMs: READING_MS, isFailure: true })
-  if (!isHere() || isShown?.() === false) tell(`${withoutDoubleMarks(about)}：${text}`)
+  if (!isHere() || isShown?.() === false) tell(`${about}：${text}`)
   else if (!isShown) tell(text)
   return ending
 }
-
-/** Titles of promo videos bring marks along: "《《雨夜》第一讲》" is named as "《雨夜》第一讲". */
-const withoutDoubleMarks = (about: string): string => about.replace(/^《(.*《.*)》$/, '$1')
 
 function whatWentWrong(ending: Ending): string {
   if (!ending || typeof ending === 'string') return ending ?? ''

@@ -5,6 +5,7 @@ import { useVisitor } from '@/features/account/use-visitor'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { pause } from '@/lib/pause'
+import { titleInMarks } from '@/lib/work-title'
 import { anyFileChooser } from '@/platform/choose-file'
 import { readNetworkType } from '@/platform/network'
 import { goUp, onLoad, onUnload, usePage, usePageWays } from '@/platform/page-host'
@@ -162,7 +163,7 @@ export function useCastUploadPage() {
     Object.assign(state, { isUploading: true, canSubmit: false })
     tell('正在上传素材…', 'info')
     const sending = send(submission, { invitationId, capability, filePath: selection.filePath })
-    await tellFailure(`《${state.work.title}》`, sending, () => true)
+    await tellFailure(titleInMarks(state.work.title), sending, () => true)
     state.isUploading = false
     void readNames()
   }

@@ -1,6 +1,7 @@
 import { computed, shallowReadonly, shallowRef } from 'vue'
 import { createPremiereHubSnapshot } from '../hub/hub-snapshot'
 import { tellFailure } from '@/features/account/tell-failure'
+import { titleInMarks } from '@/lib/work-title'
 import { expectPage, redirectPage, tryUsePage } from '@/platform/page-host'
 import type { DraftLine } from './draft-line'
 import { isOutcomeOpen, type ApplicationFields } from './draft-rules'
@@ -125,7 +126,7 @@ export function useApplicationSubmission(page: ApplicationPage) {
         onQuote: (quote) => void (isCurrent() && showQuote(quote)),
       })
       const problem = sending.then((result) => (result.kind === 'success' ? null : result.message))
-      void tellFailure(`《${eligibility.title}》`, problem, page.isShown)
+      void tellFailure(titleInMarks(eligibility.title), problem, page.isShown)
       return sending
     })
   }

@@ -6,6 +6,7 @@ import { useVisitor } from '@/features/account/use-visitor'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { buildPublicShareUrl } from '@/lib/share-url'
+import { titleInMarks } from '@/lib/work-title'
 import { showToast } from '@/platform/messages'
 import { onShow, openPage, usePage, usePageWays } from '@/platform/page-host'
 import { enterPremiere } from '../hub/enter-premiere'
@@ -86,7 +87,7 @@ export function usePremiereDetailPage() {
     if (actionPending.value) return
     actionPending.value = true
     try {
-      await tellFailure(`《${detail.value?.title ?? '首映礼'}》`, follow())
+      await tellFailure(titleInMarks(detail.value?.title ?? '首映礼'), follow())
     } finally {
       actionPending.value = false
     }

@@ -3,6 +3,7 @@ import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { getAccountState } from '@/features/account/account-state'
 import { tellFailure } from '@/features/account/tell-failure'
+import { titleInMarks } from '@/lib/work-title'
 import {
   contributePromoWant,
   fetchPromoWant,
@@ -78,7 +79,7 @@ export function createPromoWants(support: SupportPanel) {
       () => null,
       (error) => (hasLostReceipt(error) ? null : promoSupportErrorText(error, UNCONFIRMED)),
     )
-    void tellFailure(`《${one.title}》`, problem, () => isCurrent(one))
+    void tellFailure(titleInMarks(one.title), problem, () => isCurrent(one))
     try {
       const reply = await contributing
       settle()

@@ -4,6 +4,7 @@ import { hasConsumerSession } from '@/features/account/session-guard'
 import { tellFailure } from '@/features/account/tell-failure'
 import { waysFromHere } from '@/platform/page-host'
 import { reactive, ref, watch } from 'vue'
+import { titleInMarks } from '@/lib/work-title'
 import { engagementCache, type EngagementKind } from '../../content/engagement-cache'
 import { readEngagement, writeEngagement } from '../../content/engagement-state'
 import type { FeedItem } from '../../content/feed-item'
@@ -111,7 +112,7 @@ export function createFeedEngagement(core: HomeFeedCore) {
     if (!core.requireSession(NAMES[kind])) return
     const { toast } = waysFromHere()
     const isOnStage = (): boolean => core.activeContentItem()?.releaseId === card.releaseId
-    const result = await tellFailure(`《${card.title}》`, toggle(card, kind), isOnStage)
+    const result = await tellFailure(titleInMarks(card.title), toggle(card, kind), isOnStage)
     if (!result.ok) {
       // Beside its card the work needs no name.
       if (result.message && isOnStage()) toast({ text: result.message, isFailure: true })

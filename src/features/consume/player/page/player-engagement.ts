@@ -1,4 +1,5 @@
 import { tellFailure } from '@/features/account/tell-failure'
+import { titleInMarks } from '@/lib/work-title'
 import { waysFromHere } from '@/platform/page-host'
 import { engagementCache, type EngagementKind } from '../../content/engagement-cache'
 import { readEngagement, writeEngagement } from '../../content/engagement-state'
@@ -17,7 +18,7 @@ export function createPlayerEngagement(core: PlayerPageCore, askForLogin: () => 
 
   async function toggle(kind: EngagementKind): Promise<void> {
     core.checkSession(true)
-    const releaseId = view.card.value?.releaseId
+    const { releaseId, title } = view.card.value ?? {}
     if (!releaseId) return
     if (!view.isSignedIn.value) return askForLogin()
     const [{ lease }, { toast }] = [memory, waysFromHere()]
@@ -28,7 +29,7 @@ export function createPlayerEngagement(core: PlayerPageCore, askForLogin: () => 
     view.pendingEngagement.add(kind)
     try {
       const changing = change(kind, { releaseId, isCurrent: lease.isCurrent, isHere, commit, say })
-      await tellFailure(`《${view.card.value?.title}》`, changing)
+      await tellFailure(titleInMarks(title || '视频'), changing)
     } finally {
       view.pendingEngagement.delete(kind)
       commit()

@@ -4,6 +4,7 @@ import { captureSessionCurrency } from '@/features/account/session-currency'
 import { hasConsumerSession, offerSignIn } from '@/features/account/session-guard'
 import { tellFailure } from '@/features/account/tell-failure'
 import { withQuery } from '@/lib/query'
+import { titleInMarks } from '@/lib/work-title'
 import { showToast } from '@/platform/messages'
 import { waysFromHere, type PageWays } from '@/platform/page-host'
 import { setFavorite } from '../../content/engagement-calls'
@@ -72,7 +73,7 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
       return isKnown ? send(source, toast) : loadFailure
     }
     marks[busy] = true
-    await tellFailure(`《${core.story.session?.title}》`, deed())
+    await tellFailure(titleInMarks(core.story.session?.title || '故事'), deed())
     marks[busy] = false
   }
 

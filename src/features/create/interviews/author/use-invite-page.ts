@@ -5,6 +5,7 @@ import { useNativeSharePanel } from '@/features/share/panel/use-native-share-pan
 import type { Failure } from '@/lib/result'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { buildPublicShareUrl } from '@/lib/share-url'
+import { titleInMarks } from '@/lib/work-title'
 import { serverNowMs } from '@/platform/clock'
 import { onHide, onShow, onUnload, usePage } from '@/platform/page-host'
 import { isInterviewUnavailable } from '../invitation/interview-failure'
@@ -91,7 +92,7 @@ export function useInvitePage() {
     const isFresh = beginRequest()
     const own = requests
     const result = await tellFailure(
-      `《${view.value.form.title || '采访邀请'}》`,
+      titleInMarks(view.value.form.title || '采访邀请'),
       createInvite(),
       () => own === requests,
     )

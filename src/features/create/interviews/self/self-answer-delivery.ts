@@ -1,5 +1,6 @@
 import { isOutcomeUnknown } from '@/api/api-client-error'
 import { tellFailure } from '@/features/account/tell-failure'
+import { titleInMarks } from '@/lib/work-title'
 import { interviewErrorCode, interviewErrorStatus } from '../invitation/interview-failure'
 import { forgetDraft } from './kept-answers'
 import { isSelfAnswerReceipt, refusalText, type SelfAnswerDraft } from './self-answer-draft'
@@ -60,7 +61,7 @@ export function createSelfAnswerDelivery(core: SelfInterviewCore, client: SelfAn
     const submission = { text, authorizationConfirmed: true, expectedAnswerRevision: draft.revision } as const
     draft.pending = submission
     draft.message = ''
-    await tellFailure(`《${title || '采访记录'}》`, deliver(target, submission), () => isOnScreen(target))
+    await tellFailure(titleInMarks(title || '采访记录'), deliver(target, submission), () => isOnScreen(target))
   }
 
   /** Its question says what became of the answer, or the page why there is no question any more. */

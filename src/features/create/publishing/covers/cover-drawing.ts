@@ -1,5 +1,6 @@
 import { tellFailure } from '@/features/account/tell-failure'
 import { pause } from '@/lib/pause'
+import { titleInMarks } from '@/lib/work-title'
 import { awaitPendingCover } from './await-pending-cover'
 import type { CoverGenerationFailure } from './cover-failures'
 import {
@@ -64,7 +65,7 @@ export function createCoverDrawing(parts: DrawingParts) {
     const own = scope()
     const drawing = send((sent) => saveCoverPending(own, { ...baselines, idempotencyKey, request: sent }))
     void tellFailure(
-      `《${parts.title()}》`,
+      titleInMarks(parts.title()),
       drawing.then(lossOf, () => undefined),
     )
     const result = await drawing

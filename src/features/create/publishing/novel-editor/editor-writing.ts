@@ -1,5 +1,6 @@
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { tellFailure } from '@/features/account/tell-failure'
+import { titleInMarks } from '@/lib/work-title'
 import { showToast } from '@/platform/messages'
 import type { NovelEditorCore } from './novel-editor-core'
 import type { EditorCover } from './novel-editor-cover'
@@ -46,7 +47,7 @@ export function createEditorWriting(
 
   async function saveNovelMetadata(): Promise<void> {
     if (isBusy.value || story.hasConflict || !mayEdit()) return
-    await tellFailure(`《${story.details.title}》`, save())
+    await tellFailure(titleInMarks(core.title()), save())
   }
 
   /** Gives what went wrong, if anything did. */
@@ -65,7 +66,7 @@ export function createEditorWriting(
     !isBusy.value && !story.hasConflict && !gate.value.publishBlocked && !cover.candidateUrl
 
   async function publish(): Promise<void> {
-    if (mayPublish()) await tellFailure(`《${story.details.title}》`, handIn())
+    if (mayPublish()) await tellFailure(titleInMarks(core.title()), handIn())
   }
 
   /** Gives what went wrong, if anything did. */

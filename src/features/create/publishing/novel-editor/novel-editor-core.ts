@@ -77,6 +77,8 @@ export function createNovelEditorCore(visit: EditorVisit) {
     known,
     gate,
     isBusy,
+    /** As it stands in its field, or a stand-in. */
+    title: (): string => story.details.title.trim() || '未命名故事',
 
     /** Says why, when the story can't be edited now. */
     mayEdit(): boolean {

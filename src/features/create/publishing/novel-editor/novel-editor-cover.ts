@@ -7,6 +7,7 @@ import { normalizeCoverSource } from '@/lib/cover-credit'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { readUntil } from '@/lib/read-until'
 import { settleWithin } from '@/lib/settle-within'
+import { titleInMarks } from '@/lib/work-title'
 import { showToast } from '@/platform/messages'
 import { preloadPicture } from '@/platform/preload-picture'
 import { randomBase36 } from '@/platform/random'
@@ -97,7 +98,7 @@ export function createNovelEditorCover(
    */
   const tellOfCover = (sending: Promise<{ ok: boolean }>, isCurrent: IsCurrent): Promise<unknown> => {
     const problem = sending.then(({ ok }) => (ok ? null : '封面可能没有更换，请核对后重试'))
-    return tellFailure(`《${story.details.title}》`, problem, isCurrent)
+    return tellFailure(titleInMarks(core.title()), problem, isCurrent)
   }
 
   /** Gives false when the story can't be read. */
@@ -161,7 +162,7 @@ export function createNovelEditorCover(
 
   const drawing = createCoverDrawing({
     scope,
-    title: () => story.details.title,
+    title: core.title,
     isShown: visit.isShown,
     capture: visit.capture,
     notify: (text) => showScopedToast(text, visit.capture()),

@@ -3,6 +3,7 @@ import { tellFailure } from '@/features/account/tell-failure'
 import { imageErrorMessage } from '@/features/images/image-purposes'
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { settleWithin } from '@/lib/settle-within'
+import { titleInMarks } from '@/lib/work-title'
 import { showToast } from '@/platform/messages'
 import { fetchModelQuote, modelBillingHeaders, type ModelQuote } from '../../billing/model-quote'
 import type { StoryInboxResult } from '../../stories/inbox/inbox-failure'
@@ -94,7 +95,7 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
     const idempotencyKey = newStoryRequestKey('story-cover-upload')
     const order = { assetId, filePath, expectedRevision: state.revision, idempotencyKey }
     const uploading = store.uploadCandidate(order)
-    void tellFailure(`《${core.title()}》`, uploading.then(uploadProblemOf), core.isShown)
+    void tellFailure(titleInMarks(core.title()), uploading.then(uploadProblemOf), core.isShown)
     const result = await hold(isSameStory, () => uploading)
     if (!isSameStory()) return
     if (result.ok) {

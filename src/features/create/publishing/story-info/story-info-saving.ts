@@ -1,6 +1,7 @@
 import { isOutcomeUnknown } from '@/api/api-client-error'
 import { tellFailure } from '@/features/account/tell-failure'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { titleInMarks } from '@/lib/work-title'
 import { showToast } from '@/platform/messages'
 import type { StoryInboxResult } from '../../stories/inbox/inbox-failure'
 import type { StoryConfirmation } from '../../stories/inbox/story-inbox-records'
@@ -149,7 +150,7 @@ export function createStorySaving(core: StoryInfoCore, { reading, store, settleC
     isSubmissionOpen = false
     const perhaps = (): string => (core.unconfirmedSave || isSubmissionOpen ? '可能' : '')
     const problem = work.then((isDone) => (isDone ? null : `${action}${perhaps()}没有完成，请重新进入查看`))
-    await tellFailure(`《${core.title()}》`, problem, core.isShown)
+    await tellFailure(titleInMarks(core.title()), problem, core.isShown)
     return work
   }
 

@@ -2,6 +2,7 @@ import { otpMessageText } from '../../lobby/otp-message-text'
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { tellFailure } from '@/features/account/tell-failure'
 import { createLatestRequestRunner } from '@/lib/latest-request'
+import { titleInMarks } from '@/lib/work-title'
 import { createOtpChallengeMachine } from '../../tickets/otp-challenge-machine'
 import { participate, requestParticipantOtp, verifyParticipantOtp } from '../../tickets/participant-client'
 import { createParticipantIdCache, participantCapabilities } from '../../tickets/participant-ids'
@@ -82,7 +83,7 @@ export function useParticipation({ handle, premiereId }: OpenedInvitation, sheet
       sheet.step('submitting')
       const verifying = runner.verify(code)
       const problem = verifying.then(({ ok }) => (ok ? null : otpMessageText(otp.value.message)))
-      await tellFailure(`《${sheet.title() || '首映礼'}》`, problem, () => !isOver)
+      await tellFailure(titleInMarks(sheet.title() || '首映礼'), problem, () => !isOver)
       const result = await verifying
       if (isOver) return
       isTakingPart.value = false

@@ -3,6 +3,7 @@ import { captureSessionCurrency } from '@/features/account/session-currency'
 import { tellFailure } from '@/features/account/tell-failure'
 import { promoReviewOf } from '@/features/create/works/promo-states'
 import type { useImagePicker } from '@/features/images/use-image-picker'
+import { titleInMarks } from '@/lib/work-title'
 import { resolveCachedCoverSrc } from '@/platform/cover-file-cache'
 import type { PageWays } from '@/platform/page-host'
 import type { PromoVideoMeta } from '../../creations/promo-video'
@@ -80,7 +81,7 @@ export function usePromoCover(
       isSaving.value = true
       const isUpload = choice.kind === 'upload'
       const saving = isUpload ? uploadPromoCover(owned.assetId, choice.filePath) : restorePromoCover(owned.assetId)
-      const result = await tellFailure(`《${owned.title || '宣发视频'}》`, saving)
+      const result = await tellFailure(titleInMarks(owned.title || '宣发视频'), saving)
       isSaving.value = false
       isUncertain = !result.ok
       if (!isCurrent() || !result.ok) return undefined

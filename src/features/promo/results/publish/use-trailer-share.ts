@@ -5,6 +5,7 @@ import { promoReviewOf } from '@/features/create/works/promo-states'
 import { onWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { createLatestRequestRunner } from '@/lib/latest-request'
+import { titleInMarks } from '@/lib/work-title'
 import { goUp, onShow, redirectPage, usePage, usePageWays } from '@/platform/page-host'
 import { promoVideoActions } from '../../creations/list/promo-video-actions'
 import type { PromoVideoMeta } from '../../creations/promo-video'
@@ -136,7 +137,7 @@ export function useTrailerShare() {
       const isCurrent = captureSessionCurrency()
       isSubmitting.value = true
       const deed = async () => ((await saveCover()) && isCurrent() ? submit(isCurrent) : undefined)
-      await tellFailure(`《${video.value?.title}》`, deed())
+      await tellFailure(titleInMarks(video.value?.title || '宣发视频'), deed())
       isSubmitting.value = false
     },
     back(): void {

@@ -2,6 +2,7 @@ import { readonly, shallowRef, watch } from 'vue'
 import type { PageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { tellFailure } from '@/features/account/tell-failure'
+import { titleInMarks } from '@/lib/work-title'
 import { showModal } from '@/platform/messages'
 import { redirectPage, usePage } from '@/platform/page-host'
 import { deletePromoVideo } from '../../uploads/delete-promo-video'
@@ -49,7 +50,7 @@ export function usePromoDeletion(video: DeletedVideo, visit: PageVisit) {
     const deleting = deletePromoVideo(video.assetId()).then((result) =>
       result.ok ? '' : (FAILURES[result.kind] ?? '删除宣发视频失败，请重试'),
     )
-    const problem = await tellFailure(`《${video.title()}》`, deleting, () => true)
+    const problem = await tellFailure(titleInMarks(video.title()), deleting, () => true)
     isPending.value = false
     if (!isSameSession()) return
     failure.value = problem

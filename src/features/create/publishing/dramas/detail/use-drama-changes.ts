@@ -4,6 +4,7 @@ import type { PageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { tellFailure } from '@/features/account/tell-failure'
 import { readUntil } from '@/lib/read-until'
+import { titleInMarks } from '@/lib/work-title'
 import { showModal, showToast } from '@/platform/messages'
 import { onHide } from '@/platform/page-host'
 import type { DramaResult } from '../drama-failures'
@@ -62,7 +63,7 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
     const isCurrent = visit.capture()
     isPublishing.value = true
     try {
-      await tellFailure(`《${title}》`, work(isCurrent, captureSessionCurrency()))
+      await tellFailure(titleInMarks(title), work(isCurrent, captureSessionCurrency()))
     } finally {
       if (isCurrent()) isPublishing.value = false
     }

@@ -1,5 +1,6 @@
 import { tellFailure } from '@/features/account/tell-failure'
 import type { useImagePicker } from '@/features/images/use-image-picker'
+import { titleInMarks } from '@/lib/work-title'
 import { randomBase36 } from '@/platform/random'
 import { COVER_FOUND, COVER_UNREADABLE, createCoverDrawing } from '../../covers/cover-drawing'
 import { readCoverPending } from '../../covers/cover-pending'
@@ -114,7 +115,7 @@ export function createDramaEditorCover(
     const isCurrent = core.capture()
     await hold(async () => {
       const problem = send().then((result) => (result.ok ? null : explain(kind, result)))
-      if (!(await tellFailure(`《${core.title()}》`, problem)) && isCurrent()) await showLatest()
+      if (!(await tellFailure(titleInMarks(core.title()), problem)) && isCurrent()) await showLatest()
     })
   }
 

@@ -1,5 +1,6 @@
 import { tellFailure } from '@/features/account/tell-failure'
 import { readUntil } from '@/lib/read-until'
+import { titleInMarks } from '@/lib/work-title'
 import { hasPublicationHistory } from '../../../works/work-item'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { releasePresetNeedsReview, releasePresetVisibility, resolveReleasePreset } from '../../release-presets'
@@ -159,7 +160,7 @@ export function createEditorSaving(core: DramaEditorCore, { reading, settleCover
       return hasWorked || core.isOnTop() ? undefined : `${action}没有完成，请重新进入查看`
     }
     try {
-      await tellFailure(`《${core.title()}》`, deed())
+      await tellFailure(titleInMarks(core.title()), deed())
     } finally {
       if (isCurrent()) state.isSaving = false
     }
