@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { tapAfterSheet } from './support/after-sheet'
 import { openApp } from './support/app'
 import { signIn } from './support/create-tab'
 import { seeInPassing, untilShown } from './support/passing-words'
@@ -89,7 +90,7 @@ it('lets a friend without an account in, from the link of their ticket, and to t
   await page.getByRole('textbox', { name: '验证码' }).waitFor()
   await page.getByRole('textbox', { name: '验证码' }).fill(await service.readSmsCode(phone))
   await page.getByRole('button', { name: '验证并读取票券' }).tap()
-  await page.getByRole('button', { name: '检票入场' }).tap()
+  await tapAfterSheet(page.getByRole('button', { name: '检票入场' }))
   await page.getByRole('button', { name: '确认落座' }).tap()
   await page.getByText('已完成入场').waitFor()
   expect(await service.call('GET', '/dev/sms-codes')).toHaveLength(1)

@@ -1,4 +1,5 @@
 import { DOUBLE_TAP_MS } from '@/lib/double-tap'
+import { tapAfterSheet as tapOnceSheetIsGone } from './after-sheet'
 import { openApp, type OpenAppOptions, type OpenedApp } from './app'
 
 const WIZARD = '/pages/trailer/promo-creation?workId=story-umbrella&novelVersionId=story-umbrella-v1&source=mine'
@@ -19,12 +20,7 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
   /** What was ordered as the app was closed may never have left the phone. Then it is offered again. */
   const again = named('重试')
 
-  /** A tap at the place of a sheet that has just gone counts as the second of two on the sheet. */
-  async function tapAfterSheet(name: string | RegExp): Promise<void> {
-    await named(name).waitFor()
-    await page.waitForTimeout(DOUBLE_TAP_MS)
-    await named(name).tap()
-  }
+  const tapAfterSheet = (name: string | RegExp): Promise<void> => tapOnceSheetIsGone(named(name))
 
   return {
     ...app,
