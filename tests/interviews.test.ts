@@ -39,11 +39,7 @@ it.each([
   {
     what: 'her answer',
     lose: ({ context }: OpenedApp) => context.setOffline(true),
-    comeBack: async (page: Page, { context }: OpenedApp) => {
-      await context.setOffline(false)
-      await page.reload()
-      await tap(page, '重试原回答')
-    },
+    reconnect: ({ context }: OpenedApp) => context.setOffline(false),
   },
   {
     what: 'the reply to it',
@@ -52,12 +48,9 @@ it.each([
       await service.fail({ path: ANSWERS, does: 'drop-answer' })
       await service.fail({ path: `${ANSWERS}/requests/*`, does: 'drop-request' })
     },
-    comeBack: async (page: Page, { service }: OpenedApp) => {
-      await service.clearFaults()
-      await page.reload()
-    },
+    reconnect: ({ service }: OpenedApp) => service.clearFaults(),
   },
-])("brings a grandmother's answer to the author once, though $what gets lost", async ({ lose, comeBack }) => {
+])("brings a grandmother's answer to the author once, though $what gets lost", async ({ lose, reconnect }) => {
   const { author, link } = await invite(1)
   const guest = await accept(author, link)
   const question = guest.locator('.chat__text', { hasText: QUESTION })
@@ -72,8 +65,9 @@ it.each([
   await lose(author)
   await tap(guest, '提交回答')
   await guest.getByText('回答提交结果待核验，请查询原回答').waitFor()
-  await comeBack(guest, author)
-  // Far away, the receipt may need a second look.
+  await reconnect(author)
+  await guest.reload()
+  // `openApp` taps "重试原回答", as the server is far away. The receipt may need a second look.
   const again = guest.getByRole('button', { name: '重新核验' })
   const isFiled = async (): Promise<boolean> => {
     if (await again.isVisible()) await again.tap({ timeout: 1000 }).catch(() => undefined)
