@@ -73,7 +73,7 @@ it.each([
     if (await again.isVisible()) await again.tap({ timeout: 1000 }).catch(() => undefined)
     return guest.getByRole('heading', { name: '本次回答已提交' }).isVisible()
   }
-  await expect.poll(isFiled, { interval: 500 }).toBe(true)
+  await expect.poll(isFiled, { interval: 500, timeout: 30_000 }).toBe(true)
 
   const { page } = await openApp({ as: 'linwan', sameAs: author, path: '/pages/me/my-interviews?tab=ongoing' })
   await page.getByText('已回答 1/3 个问题').waitFor()

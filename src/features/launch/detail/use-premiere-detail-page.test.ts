@@ -145,6 +145,22 @@ it('tells on any page that there is only a replay left of what somebody wanted a
   expect([opened, toast()]).toEqual([[], `《${result.detail.value?.title}》：首映已结束`])
 })
 
+it.each([
+  [0, '《雨停之前别回头》：请先登录'],
+  // No seat is left for whoever signs in now.
+  [700_000, undefined],
+])('tells guests on any page to sign in for a seat while there are seats (after %i ms)', async (ms, words) => {
+  const { evening } = await openHall({ inSeconds: 600 })
+  getConsumerSession().clearSession()
+  const { result } = openPageSetup(usePremiereDetailPage, { premiereId: evening.premiereId })
+  await pass()
+  await pass(ms)
+  void result.act()
+  topPageId = 8
+  await pass()
+  expect([opened, messages.state.toast?.text]).toEqual([[], words])
+})
+
 it('reserves nothing for somebody who wanted to go in, and has gone elsewhere', async () => {
   const { result, evening } = await openDetail()
   evening.firstTicketState = 'none'

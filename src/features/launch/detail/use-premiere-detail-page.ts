@@ -109,8 +109,11 @@ export function usePremiereDetailPage() {
     if (action === 'reserve' && hasConsumerSession()) return reserve(id)
     if (action === 'unavailable') return viewerEntryLabel
     const isForAll = action === 'replay' || action === 'detail'
-    // Here the page says by itself that it is over or was called off.
-    if (!isHere()) return wantsSeat && isForAll ? publicStatusText : undefined
+    if (!isHere()) {
+      // Here the page says by itself that it is over or was called off.
+      if (isForAll) return publicStatusText
+      return action === 'reserve' ? '请先登录' : undefined
+    }
     // Whether they have a ticket, or can get one, is known once they have signed in.
     if (!isForAll && !hasConsumerSession()) {
       await navigateToLogin(launchPageOf({ kind: 'premiere-drama-detail', premiereId: id }) ?? '', { gate: true })
