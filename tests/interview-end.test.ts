@@ -49,7 +49,6 @@ it.each(SERVERS)(
     await page.getByRole('button', { name: '确认', exact: true }).tap()
     await expect.poll(() => page.getByRole('textbox', { name: '故事名' }).inputValue()).toContain('外婆')
     await page.goBack()
-    await page.goBack()
     await page.getByText('版本已确认', { exact: true }).waitFor()
     await page.goBack()
     await expect.poll(() => page.locator('.chat-header__dot').count()).toBe(0)
