@@ -78,13 +78,12 @@ it('sends photos upright and small enough, while the page goes on answering', as
 })
 
 it('draws a character after a photo that somebody has agreed to', async () => {
-  const { page, named, begin, service } = await openWizard()
+  const { page, named, tapAfterSheet, begin, service } = await openWizard()
   await service.call('POST', '/dev/promos', { pace: 0.05 })
   await begin()
   await named('创建人物').tap()
   await named('真人演').tap()
-  const submit = named('生成角色资产')
-  expect(await submit.isDisabled()).toBe(true)
+  expect(await named('生成角色资产').isDisabled()).toBe(true)
 
   await named('选择清晰面部').tap()
   const [album] = await Promise.all([page.waitForEvent('filechooser'), named('从相册选择').tap()])
@@ -92,7 +91,7 @@ it('draws a character after a photo that somebody has agreed to', async () => {
   await named('确认使用照片').tap()
   await page.getByText('请先确认肖像授权').waitFor()
   await page.getByRole('checkbox').tap()
-  await submit.tap()
+  await tapAfterSheet('生成角色资产')
   await page.getByText('角色资产1/2 已确认').waitFor({ timeout: 30_000 })
 })
 

@@ -9,6 +9,8 @@ const LOGIN = `/pages/auth/login?gate=1&redirect=${encodeURIComponent(ABOUT)}`
 async function openBeforeRestart() {
   const app = await openApp({ as: 'linwan', path: '/pages/consume/search' })
   await app.page.waitForLoadState('networkidle')
+  // Until the app has started, an address leads nowhere.
+  await app.page.waitForFunction(() => history.state !== null)
   const restart = () => app.page.goto(app.page.url().replace('as=linwan', 'again=1'))
   const refreshes: number[] = []
   app.page.on('response', (reply) => reply.url().endsWith('/auth/refresh') && refreshes.push(reply.status()))
