@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { tapAfterSheet } from './support/after-sheet'
 import { openApp, originOf, type OpenedApp } from './support/app'
 import { seeInPassing } from './support/passing-words'
 import { beginEvening, openVisitor } from './support/premiere-room'
@@ -47,7 +48,7 @@ async function support(author: OpenedApp, link: URL, phone: string): Promise<str
   await page.goto(`${origin}${link.pathname}${link.search}&from=singlemessage&isappinstalled=0`)
   await tap(page, '验证手机号后助力')
   await prove(friend, phone, '验证并助力', true)
-  await tap(page, '查看入场票券')
+  await tapAfterSheet(page.getByRole('button', { name: '查看入场票券' }))
   expect(await page.getByRole('textbox', { name: '手机号' }).inputValue()).toBe(phone)
   await prove(friend, phone, '验证并读取票券')
   const ticket = await page.getByText(/^票券 /).textContent()
