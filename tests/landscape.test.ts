@@ -20,13 +20,16 @@ const isPaused = (page: Page) => page.locator(WATCHED).evaluate((video: HTMLVide
 /** The controls leave by themselves, on a slow machine before one is found. A tap that something else would take fails the test. */
 async function tapControl(page: Page, name: string): Promise<void> {
   const control = page.getByRole('button', { name, exact: true })
-  const tapOrShow = async (): Promise<boolean> => {
-    const isTapped = await control.tap({ timeout: 1000 }).then(
+  const isDone = (step: Promise<unknown>) =>
+    step.then(
       () => true,
       () => false,
     )
-    if (!isTapped) await page.getByRole('button', { name: '显示或收起播放控件' }).tap()
-    return isTapped
+  const tapOrShow = async (): Promise<boolean> => {
+    // A tap that is given up may still arrive, so it gets more time than controls that may not be there.
+    if (await isDone(control.waitFor({ timeout: 1000 }))) return isDone(control.tap({ timeout: 5000 }))
+    await page.getByRole('button', { name: '显示或收起播放控件' }).tap()
+    return false
   }
   await expect.poll(tapOrShow, { timeout: 30_000 }).toBe(true)
 }
