@@ -148,17 +148,18 @@ const interview = (changes: Partial<InterviewRecord> = {}): InterviewRecord => (
   ...changes,
 })
 
-it('shows each question with its last answer', () => {
+it('shows each question with all answers to it, in the order in which they came', () => {
   const answers = [
-    { questionId: 'q1', text: '先说的', mediaId: null },
-    { questionId: 'q1', text: '后说的', mediaId: null },
+    { questionId: 'q1', text: '妈妈说的', mediaId: null },
     { questionId: 'q3', text: '', mediaId: 'm1' },
+    { questionId: 'q1', text: '舅舅说的', mediaId: null },
     { questionId: 'gone', text: '没人问过', mediaId: null },
   ]
   const { qa, ...rest } = interviewSummary(interview({ answers }))
   expect(qa.map(({ role, text }) => role + text)).toEqual([
     '问q1?',
-    '答后说的',
+    '答妈妈说的',
+    '答舅舅说的',
     '问q2?',
     '问q3?',
     '答此回答包含媒体素材',

@@ -40,11 +40,13 @@ export const interviewSummary = (interview: InterviewRecord): InterviewSummaryVi
   statusLabel: statusLabelOf(interview),
   meta: countsOf(interview),
   conclusion: '以下为采访原始问答。',
-  qa: interview.questions.flatMap(({ questionId, prompt }) => {
-    const question = { role: '问' as const, text: prompt }
-    const answer = interview.answers.filter((one) => one.questionId === questionId).at(-1)
-    return answer ? [question, { role: '答' as const, text: answerText(answer) }] : [question]
-  }),
+  // Each invited relative answers the same question.
+  qa: interview.questions.flatMap(({ questionId, prompt }) => [
+    { role: '问', text: prompt },
+    ...interview.answers
+      .filter((answer) => answer.questionId === questionId)
+      .map((answer) => ({ role: '答' as const, text: answerText(answer) })),
+  ]),
 })
 
 function answerText({ text, mediaId }: InterviewRecord['answers'][number]): string {
