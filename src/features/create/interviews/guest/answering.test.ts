@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
-import { monotonicNowMs, noteServerTime } from '@/platform/clock'
+import { forgetServerTime, monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { storage } from '@/platform/storage'
 import { answer } from '../../../../../service/index'
 import type { FaultOrder } from '../../../../../service/fault-orders'
@@ -77,6 +77,7 @@ beforeEach(() => {
   app = openAccountApp()
   world = randomUUID()
   vi.stubGlobal('fetch', carry)
+  noteServerTime(Date.now(), monotonicNowMs())
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -237,6 +238,31 @@ it("keeps a guest's words once, and no longer than a day", async () => {
   await vi.waitFor(() => expect(keptOnPhone()).not.toContain(TOLD))
   expect(keptOnPhone()).not.toContain('没写完')
   expect(keptOnPhone()).toContain('filed-invite-open')
+})
+
+it.each([
+  ['nothing of what was typed', 'typed', 25 * HOUR_MS, ''],
+  ['nothing of what was sent and never arrived', 'sent', 25 * HOUR_MS, ''],
+  ["today's words, though the phone's clock is wrong", 'typed', 0, TOLD],
+  ['what is there, when no answer tells the time', 'typed', Number.NaN, TOLD],
+])("shows on a tab's first page, a day later by the phone's clock, %s", async (_name, how, passedMs, shown) => {
+  poseClock()
+  const before = await visit()
+  await order({ path: ANSWERS, does: 'drop-request', times: 1 })
+  if (how === 'sent') void before.tell(TOLD)
+  else before.edit(TOLD)
+  await before.settle()
+
+  const told = new Date(Date.now() + passedMs)
+  vi.setSystemTime(Date.now() + 25 * HOUR_MS)
+  forgetServerTime()
+  vi.stubGlobal('fetch', async (address: string, init?: RequestInit) => {
+    const response = await carry(address, init)
+    response.headers.set('date', String(told))
+    return response
+  })
+  const next = await visit()
+  expect([next.state.session.draftText, keptOnPhone().includes(TOLD)]).toEqual([shown, shown !== ''])
 })
 
 it('never doubts a filed answer again, and says that the network is missing', async () => {

@@ -1,6 +1,7 @@
 import { computed, onScopeDispose } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { writeClipboard } from '@/platform/clipboard'
+import { isServerTimeKnown } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
 import { goUp, onHide, onLoad, onShow, onUnload } from '@/platform/page-host'
 import { keepAnswerDraft, readAnswerDraft } from '../invitation/answer-draft'
@@ -12,6 +13,7 @@ import {
   decisionOf,
 } from '../invitation/answer-session'
 import { captureInterviewScope, subscribeInterviewScope } from '../invitation/interview-scope'
+import { fetchInterviewInvite } from '../invitation/invitation-api'
 import { forgetOldWords } from '../invitation/old-words'
 import { createAnswerCore } from './answer-core'
 import { createAnswerDelivery } from './answer-delivery'
@@ -49,6 +51,9 @@ export function useAnswerPage() {
 
   /** An earlier visit may have sent one. Only without it the invitation is opened. */
   async function findAnswer(isCurrent: () => boolean): Promise<void> {
+    // Somebody else may have typed here days ago. Only an answer of the server tells how old their words are.
+    if (!isServerTimeKnown()) await fetchInterviewInvite(inviteId)
+    await forgetOldWords()
     const sent = await answerRecoveryStore.read(inviteId, core.scope())
     if (!isCurrent()) return
     if (!sent) return reopen(readAnswerDraft(inviteId, core.scope()))
@@ -97,7 +102,6 @@ export function useAnswerPage() {
 
   onLoad((query) => {
     inviteId = query.inviteId || query.id || ''
-    void forgetOldWords()
     void load()
   })
   onShow(async () => {
