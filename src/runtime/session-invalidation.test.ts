@@ -3,6 +3,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { ACCOUNT_CLOSING } from '@/api/session-holder'
 import { getAccountState } from '@/features/account/account-state'
 import { markSigningOut } from '@/features/account/sign-out-flag'
+import { messages } from '@/platform/messages/message-state'
 import { addNavigationInterceptor, relaunchPage, startPageHost } from '@/platform/page-host'
 import { signInAs, signOut } from '../../tests/support/account-app'
 import { neighbours } from './neighbours'
@@ -81,6 +82,19 @@ it('leaves somebody alone who has signed in again before the uploads stood still
   await settled()
   expect(seen).toEqual([])
   getConsumerSession().clearSession({ notify: false })
+})
+
+it('shows the next person nothing that was told to the one before, and all that is said of the end', async () => {
+  await stayOn('/pages/me/settings')
+  signInAs('ana')
+  messages.showToast({ text: '《月光》：保存失败', isFailure: true })
+  endSession()
+  expect(messages.state.toast).toBeUndefined()
+  messages.showToast({ text: '请重新登录' })
+  await settled()
+  endSession()
+  expect(messages.state.toast?.text).toBe('请重新登录')
+  messages.hideToast()
 })
 
 it('does nothing when a stored session is refused at the start', async () => {

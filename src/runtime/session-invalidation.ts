@@ -3,6 +3,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { isSigningOut } from '@/features/account/sign-out-flag'
 import { currentRouteForRedirect, loginUrlWithRedirect } from '@/lib/routes/login-redirect'
+import { hideToast } from '@/platform/messages'
 import { relaunchPage, switchTab, topPage } from '@/platform/page-host'
 import { pausePromoUploads } from './promo-upload-lifecycle'
 
@@ -26,7 +27,10 @@ export function leadOnFromEndedSessions(): () => void {
     // A browser's window may take over the session of another one with any request, also after its own has ended quietly.
     if (isHeld) restoreLoginIdentity()
     wasHeld = isHeld
-    if (hasEnded) void leaveForSignIn()
+    if (!hasEnded) return
+    // The next person reads nothing that was told to this one.
+    hideToast()
+    void leaveForSignIn()
   })
 }
 

@@ -34,19 +34,15 @@ it('waits for somebody who is in another app, and takes back what no longer conc
   expect(shownText()).toBeUndefined()
 })
 
-it('comes after what has failed, unless it no longer concerns anybody by then', () => {
-  const tellFailure = () => messages.showToast({ text: '《月光》：保存失败', durationMs: 3500, isFailure: true })
-  tellFailure()
-  showScopedToast('已保存', () => true)
-  vi.advanceTimersByTime(3500)
-  expect(shownText()).toBe('已保存')
-  vi.advanceTimersByTime(1800)
+it('stands below what has failed, and is taken back alone', () => {
   let isRelevant = true
-  tellFailure()
+  messages.showToast({ text: '《月光》：保存失败', durationMs: 3500, isFailure: true })
   showScopedToast('已保存', () => isRelevant)
-  isRelevant = false
   vi.advanceTimersByTime(3500)
-  expect(shownText()).toBeUndefined()
+  expect(messages.state.toasts.map(({ text }) => text)).toEqual(['《月光》：保存失败', '已保存'])
+  isRelevant = false
+  vi.advanceTimersByTime(50)
+  expect(shownText()).toBe('《月光》：保存失败')
 })
 
 it('leaves a newer word alone', () => {

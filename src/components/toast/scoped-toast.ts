@@ -3,7 +3,7 @@ import { showToast } from '@/platform/messages'
 
 const DURATION_MS = 1800
 const WATCH_INTERVAL_MS = 50
-/** It may have to wait until somebody has read what has failed. */
+/** Beside what has failed it stays as long as that does. */
 const WATCHED_MS = 10_000
 
 let takeBackLast: (() => void) | undefined

@@ -7,8 +7,8 @@ import { matchesDigest } from './package-digest'
 const FILE = 'lumo-update.wgt'
 const ATTEMPTS = 3
 const SHOWN_EVERY_MS = 500
-/** Somebody always withdraws it. */
-const LONGEST_MS = 2 ** 31 - 1
+/** It is always withdrawn. */
+const LONGEST_MS = 86_400_000
 const SOURCE = 'features/app-update/update'
 
 /** What went wrong; null when the package is installed. */

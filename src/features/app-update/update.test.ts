@@ -1,7 +1,9 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { createHash } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { cancelOpenModal, MessageLayer } from '@/platform/messages'
+import { pause } from '@/lib/pause'
+import { updateModule } from '@/platform/app-updates'
+import { cancelOpenModal, MessageLayer, showToast } from '@/platform/messages'
 import type { UpdateModule } from '@/platform/shell'
 import { storage } from '@/platform/storage'
 import { openCreationPhone, type CreationPhone } from '../../../tests/support/creation-phone'
@@ -67,6 +69,24 @@ it('installs what was announced, and runs it after the restart', async () => {
   expect(await updating).toMatchObject({ status: 'update_available' })
   expect([installed, downloads.length, version]).toEqual([['tavlo 140'], 3, 140])
   expect(await runAppUpdate('manual')).toEqual({ status: 'latest' })
+})
+
+it('warns until its end that it installs, whatever else is told', async () => {
+  await phone.call('/dev/app-update', { package: 140 })
+  let said = ''
+  const install = async (): Promise<never> => {
+    showToast({ text: '《月光》：保存失败', isFailure: true })
+    await pause(20)
+    said = messages.get('[role=status]').text()
+    throw new Error('refused')
+  }
+  Object.assign(updateModule() ?? {}, { install })
+  const updating = runAppUpdate('manual')
+  await press('立即更新')
+  expect([await updating, said]).toEqual([
+    { status: 'failed', stage: 'install' },
+    expect.stringContaining('正在安装更新，请勿关闭应用…'),
+  ])
 })
 
 it('installs nothing that is not what was announced', async () => {

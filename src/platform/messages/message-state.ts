@@ -3,11 +3,11 @@ import { isAppVisible, onAppVisibility } from '../app-visibility'
 
 export interface ToastOptions {
   text: string
-  /** "loading": nothing can be tapped until it is withdrawn. */
+  /** "loading": nothing can be tapped until it is withdrawn. Only its own progress replaces it. */
   icon?: 'none' | 'success' | 'loading'
   durationMs?: number
   position?: 'center' | 'bottom'
-  /** Others wait until it has been read. Once its reader has done something else, only others of this kind do. */
+  /** What comes next stands below it. Once its reader has done something else, the next notice replaces it. */
   isFailure?: boolean
 }
 
@@ -37,7 +37,10 @@ export interface ShownModal extends Required<ModalOptions> {
 }
 
 export interface MessageState {
-  toast: ShownToast | undefined
+  /** All that is on the screen, the newest last. */
+  toasts: readonly ShownToast[]
+  /** The newest. */
+  readonly toast: ShownToast | undefined
   /** Questions wait for each other; the first one is on screen. */
   modals: readonly ShownModal[]
   /** Whether the layer that draws messages is there. */
@@ -45,48 +48,59 @@ export interface MessageState {
 }
 
 const TOAST_DURATION_MS = 2000
+const MOST_TOASTS = 3
+
+const locksScreen = ({ icon }: ShownToast): boolean => icon === 'loading'
 
 export function createMessages() {
-  const state = shallowReactive<MessageState>({ toast: undefined, modals: [], isDrawn: false })
+  const state = shallowReactive<MessageState>({
+    toasts: [],
+    get toast() {
+      return this.toasts.at(-1)
+    },
+    modals: [],
+    isDrawn: false,
+  })
   let lastId = 0
-  /** Runs while somebody can read the toast. */
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let waitingToasts: ShownToast[] = []
-  /** Since the toast has come, somebody has done something, and waits to hear of that. */
-  let isAnswerExpected = false
-  const expectAnswer = (): void => void (isAnswerExpected = true)
+  /** The newest when somebody last did something. They have read it and all before, and wait to hear of what they did. */
+  let lastReadId = 0
+  const expectAnswer = (): void => void (lastReadId = lastId)
   document.addEventListener('click', expectAnswer, true)
 
-  function putToast(toast: ShownToast | undefined): void {
+  /** Runs while somebody can read the toasts. They go together, after the time of all. */
+  let timer: ReturnType<typeof setTimeout> | undefined
+  function beginReading(): void {
     clearTimeout(timer)
-    timer = undefined
-    isAnswerExpected = false
-    state.toast = toast
-    if (isAppVisible()) beginToast()
+    const readingMs = state.toasts.reduce((sum, { durationMs }) => sum + durationMs, 0)
+    if (readingMs > 0 && isAppVisible()) timer = setTimeout(() => (state.toasts = []), readingMs)
   }
-  function beginToast(): void {
-    if (state.toast) timer ??= setTimeout(putNextToast, state.toast.durationMs)
-  }
-  const putNextToast = (): void => putToast(waitingToasts.shift())
-  onAppVisibility((visibility) => visibility === 'visible' && beginToast())
+  onAppVisibility(beginReading)
 
-  function hideToast(): void {
-    waitingToasts = []
-    putToast(undefined)
+  function putToasts(toasts: readonly ShownToast[]): void {
+    state.toasts = toasts
+    beginReading()
   }
 
+  function keepToasts(stays: (toast: ShownToast) => boolean): void {
+    const toasts = state.toasts.filter(stays)
+    if (toasts.length < state.toasts.length) putToasts(toasts)
+  }
+  const hideToast = (): void => keepToasts(locksScreen)
   /** What has failed stays until it was read. */
-  function hideNotice(): void {
-    if (!state.toast?.isFailure) putNextToast()
+  const hideNotice = (): void => keepToasts((toast) => locksScreen(toast) || toast.isFailure)
+
+  function addToast(toast: ShownToast): void {
+    const hasFailure = state.toasts.some(({ isFailure }) => isFailure)
+    const beside = state.toasts.filter(
+      (shown) =>
+        locksScreen(shown) || (hasFailure && shown.text !== toast.text && (toast.isFailure || shown.id > lastReadId)),
+    )
+    const oldest = beside.findIndex((shown) => !locksScreen(shown))
+    if (beside.length === MOST_TOASTS) beside.splice(oldest, 1)
+    putToasts([...beside, toast])
   }
 
-  function mustWait({ icon, isFailure, text }: ShownToast): boolean {
-    const { toast } = state
-    if (!toast || toast.text === text || icon === 'loading') return false
-    return toast.icon === 'loading' || (toast.isFailure && (isFailure || !isAnswerExpected))
-  }
-
-  /** Replaces an older toast that needn't be read to its end. Gives the call that withdraws this one and leaves others alone. */
+  /** Replaces older toasts that needn't be read to their end. Gives the call that withdraws this one and leaves others alone. */
   function showToast({
     icon = 'none',
     durationMs = TOAST_DURATION_MS,
@@ -94,20 +108,11 @@ export function createMessages() {
     isFailure = false,
     text,
   }: ToastOptions): () => void {
-    const id = ++lastId
-    const toast = { id, text, icon, durationMs, position, isFailure }
-    // Whoever tries again and again hears it once.
-    waitingToasts = waitingToasts.filter((waiting) => waiting.text !== text)
-    if (mustWait(toast)) waitingToasts.push(toast)
-    else {
-      // What locks the screen can't wait.
-      if (icon === 'loading' && state.toast?.isFailure) waitingToasts.unshift(state.toast)
-      putToast(toast)
-    }
-    return () => {
-      waitingToasts = waitingToasts.filter((waiting) => waiting !== toast)
-      if (state.toast?.id === id) putNextToast()
-    }
+    const progress = icon === 'loading' ? state.toasts.find(locksScreen) : undefined
+    const toast = { id: progress?.id ?? ++lastId, text, icon, durationMs, position, isFailure }
+    if (progress) putToasts(state.toasts.map((shown) => (shown === progress ? toast : shown)))
+    else addToast(toast)
+    return () => keepToasts((shown) => shown !== toast)
   }
 
   function showModal(options: ModalOptions, choices: ShownModal['choices'] = []): Promise<ModalAnswer> {

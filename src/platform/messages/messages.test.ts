@@ -20,56 +20,63 @@ it('withdraws its own toast only', () => {
   expect(state.toast).toBeUndefined()
 })
 
+const fail = (text: string) => ({ text, isFailure: true })
+const tap = () => document.dispatchEvent(new MouseEvent('click'))
+
 it('gives everybody the time to read what has failed, also when they were in another app', () => {
   const { state, showToast } = createMessages()
-  const seen: (string | undefined)[] = []
-  const readFor = (ms: number): void => {
-    seen.push(state.toast?.text)
-    vi.advanceTimersByTime(ms)
-  }
-  emitAppVisibility('hidden')
+  const texts = () => state.toasts.map(({ text }) => text)
   showToast({ text: '已收藏' })
-  showToast({ text: '《月光》：保存失败', isFailure: true })
+  showToast(fail('《月光》：保存失败'))
+  vi.advanceTimersByTime(1500)
+  emitAppVisibility('hidden')
   const withdraw = showToast({ text: '正在读取' })
-  for (let times = 0; times < 3; times += 1) showToast({ text: '登录设备：移除失败', isFailure: true })
+  for (let times = 0; times < 3; times += 1) showToast(fail('登录设备：移除失败'))
   vi.advanceTimersByTime(60_000)
   withdraw()
   emitAppVisibility('visible')
-  for (let times = 0; times < 3; times += 1) readFor(2000)
-  expect(seen).toEqual(['《月光》：保存失败', '登录设备：移除失败', undefined])
+  vi.advanceTimersByTime(3999)
+  expect(texts()).toEqual(['《月光》：保存失败', '登录设备：移除失败'])
+  vi.advanceTimersByTime(1)
+  expect(texts()).toEqual([])
 })
 
-it('lets nobody miss a failure for a late word, and answers at once who taps on', () => {
+it.each([
+  ['a late word beside what has failed', [fail('甲'), { text: '已收藏' }], ['甲', '已收藏']],
+  ['nothing old once a new try has worked', [fail('甲'), fail('乙'), tap, { text: '已收藏' }], ['已收藏']],
+  ['what has failed since the tap', [fail('甲'), tap, fail('乙'), { text: '已收藏' }], ['乙', '已收藏']],
+  ['the last three', [fail('甲'), fail('乙'), fail('丙'), fail('丁')], ['乙', '丙', '丁']],
+  ['the last notice', [{ text: '已收藏' }, { text: '已取消收藏' }], ['已取消收藏']],
+])('shows %s', (_, steps, seen) => {
   const { state, showToast } = createMessages()
-  showToast({ text: '《月光》：保存失败', isFailure: true })
-  vi.advanceTimersByTime(500)
-  showToast({ text: '已收藏' })
-  expect(state.toast?.text).toBe('《月光》：保存失败')
-  vi.advanceTimersByTime(1500)
-  expect(state.toast?.text).toBe('已收藏')
-
-  showToast({ text: '关注失败', isFailure: true })
-  vi.advanceTimersByTime(500)
-  document.dispatchEvent(new MouseEvent('click'))
-  showToast({ text: '已关注' })
-  expect(state.toast?.text).toBe('已关注')
+  for (const step of steps) {
+    if (typeof step === 'function') step()
+    else showToast(step)
+  }
+  expect(state.toasts.map(({ text }) => text)).toEqual(seen)
 })
 
 it('keeps the screen locked until the work is done, and not any longer', () => {
-  const { state, showToast } = createMessages()
+  const { state, showToast, hideToast, hideNotice } = createMessages()
+  const texts = () => state.toasts.map(({ text }) => text)
   const showProgress = (percent: number) =>
-    showToast({ text: `下载中 ${percent}%`, icon: 'loading', durationMs: 2 ** 31 - 1 })
-  showProgress(10)
-  emitAppVisibility('hidden')
-  showToast({ text: '《月光》：保存失败', isFailure: true })
-  showProgress(50)
+    showToast({ text: `下载中 ${percent}%`, icon: 'loading', durationMs: 86_400_000 })
+  const withdrawFirst = showProgress(10)
+  for (const name of ['甲', '乙', '丙']) showToast(fail(name))
   const withdraw = showProgress(100)
-  emitAppVisibility('visible')
-  expect(state.toast?.text).toBe('下载中 100%')
+  withdrawFirst()
+  expect(texts()).toEqual(['下载中 100%', '乙', '丙'])
+  tap()
+  showToast({ text: '已收藏' })
+  hideNotice()
+  hideToast()
+  vi.advanceTimersByTime(3_600_000)
+  expect(texts()).toEqual(['下载中 100%'])
+  showToast(fail('甲'))
   withdraw()
-  expect(state.toast?.text).toBe('《月光》：保存失败')
+  expect(texts()).toEqual(['甲'])
   vi.advanceTimersByTime(2000)
-  expect(state.toast).toBeUndefined()
+  expect(texts()).toEqual([])
 })
 
 it('takes away what was only said in passing, and nothing that has failed', () => {
@@ -77,9 +84,23 @@ it('takes away what was only said in passing, and nothing that has failed', () =
   showToast({ text: '写作需要 20 积分' })
   hideNotice()
   expect(state.toast).toBeUndefined()
-  showToast({ text: '《月光》：保存失败', isFailure: true })
+  showToast(fail('《月光》：保存失败'))
+  showToast({ text: '写作需要 20 积分' })
   hideNotice()
-  expect(state.toast?.text).toBe('《月光》：保存失败')
+  expect(state.toasts.map(({ text }) => text)).toEqual(['《月光》：保存失败'])
+})
+
+it('reads each line once to people who hear the screen', async () => {
+  const layer = mount(MessageLayer)
+  const lines = () => layer.findAll('[role=status][aria-atomic=false] p').map(({ element }) => element)
+  messages.showToast(fail('甲'))
+  await nextTick()
+  const [first] = lines()
+  messages.showToast(fail('乙'))
+  await nextTick()
+  expect([lines().length, lines()[0]]).toEqual([2, first])
+  messages.hideToast()
+  layer.unmount()
 })
 
 it('asks one question after the other, and says when one could not be shown', async () => {

@@ -6,7 +6,10 @@ type Strip = [tag: 'button' | 'img' | 'p' | 'nav' | 'dialog', from: number, to: 
 /** A screen of 800 px, on which these lie below each other, with a toast of 40 px in its middle. */
 function place(strips: Strip[]): number {
   const things = strips.map(([tag, from, to]) => ({ element: document.createElement(tag), from, to }))
-  for (const { element } of things) if (element.matches('dialog')) element.setAttribute('role', 'dialog')
+  for (const { element, from, to } of things) {
+    if (element.matches('dialog')) element.setAttribute('role', 'dialog')
+    Object.defineProperty(element, 'clientHeight', { value: to - from })
+  }
   document.elementsFromPoint = (_x, y) => things.filter(({ from, to }) => y >= from && y < to).map((one) => one.element)
   const top = 380
   return top + findToastShift(new DOMRect(90, top, 180, 40), new DOMRect(0, 0, 360, 800), 0)
@@ -22,9 +25,18 @@ it.each<[string, Strip[], (top: number) => boolean]>([
     'would rather hide a picture than a button',
     [
       ['img', 0, 300],
-      ['button', 300, 800],
+      ['button', 300, 550],
+      ['button', 550, 800],
     ],
     (top) => top + 40 <= 300,
+  ],
+  [
+    'lies on a film that can be tapped everywhere, not on its texts',
+    [
+      ['button', 0, 600],
+      ['p', 600, 800],
+    ],
+    (top) => top === 380,
   ],
   ['stays where everything is a picture', [['img', 0, 800]], (top) => top === 380],
 ])('%s', (_, strips, isRight) => {

@@ -20,7 +20,9 @@ function costOf(x: number, y: number): number {
   const hits = document.elementsFromPoint(x, y).filter((hit) => !hit.matches('.page-stack'))
   // A shade or a mark may lie over a picture.
   const hasPicture = hits.slice(0, 3).some((hit) => hit.matches(PICTURES))
-  if (hits[0]?.closest(CONTROLS)) return 3
+  const control = hits[0]?.closest(CONTROLS)
+  // A film can be tapped everywhere.
+  if (control && control.clientHeight < innerHeight / 2) return 3
   return Number(hasPicture) + Number(Boolean(hits[0]?.closest(DIALOGS_AND_BARS)))
 }
 
@@ -54,7 +56,8 @@ export function findToastShift(toast: DOMRect, screen: DOMRect, keyboardPx: numb
     rows.push(COLUMNS.reduce((sum, column) => sum + costOf(toast.left + toast.width * column, y) / COLUMNS.length, 0))
   }
   const covered = 1 + Math.ceil(toast.height / ROW_PX)
-  let best = { shift: 0, cost: Infinity }
+  // One that is too tall begins at the top.
+  let best = { shift: first - toast.top, cost: Infinity }
   for (let row = 0; row + covered <= rows.length; row += 1) {
     const shift = first + row * ROW_PX - toast.top
     const hidden = rows.slice(row, row + covered).reduce((sum, cost) => sum + cost, 0) / covered
