@@ -67,6 +67,28 @@ it('takes the code of the last message from whoever stepped back to look for it'
   await expect.poll(() => page.url()).toContain(`#${ABOUT}`)
 })
 
+it('gives guests back what they have written when the browser loads the sign-in anew that they left for the code', async () => {
+  const app = await openApp({ build: 'web', path: '/pages/consume/drama-detail?releaseId=drama-stage-at-sixty' })
+  const { page, service } = app
+  const openReview = async () => {
+    await page.getByRole('tab', { name: '剧评' }).tap()
+    await page.getByRole('button', { name: '写剧评' }).tap()
+  }
+  await openReview()
+  await page.getByLabel('剧评内容').fill('伞下的那场戏，我看了三遍。')
+  await page.getByRole('button', { name: '发表剧评' }).tap()
+  await page.getByRole('button', { name: '去登录' }).tap()
+  await askForCode(app)
+  await page.getByText('秒后可重发').waitFor()
+  await page.reload()
+  await codeField(page).fill(await service.readSmsCode(PHONE))
+  await submitButton(page).tap()
+  await expect.poll(() => page.url()).toContain('#/pages/consume/drama-detail')
+  await page.getByRole('button', { name: '知道了' }).tap()
+  await openReview()
+  expect(await page.getByLabel('剧评内容').inputValue()).toBe('伞下的那场戏，我看了三遍。')
+})
+
 it('says at the field what went wrong, and keeps what was typed', async () => {
   const app = await openLogin()
   const { page, service } = app

@@ -5,7 +5,7 @@ import { decodeOrNull } from '@/lib/decode'
 import { hasOutlived, isServerTimeKnown, serverNowMs } from '@/platform/clock'
 import { whenIdle } from '@/platform/idle'
 import { addPageHooks, topPage, type PageRecord } from '@/platform/page-host'
-import { steadyStorage } from '@/platform/steady-storage'
+import { steadyStorage, steadyWindowStorage } from '@/platform/steady-storage'
 import { onStoredElsewhere } from '@/platform/storage'
 import { getAccountState } from './account-state'
 
@@ -39,6 +39,14 @@ const account = getAccountState()
 /** These go with the page on which they were begun: the next guest may be somebody else. All others are in the phone's storage. */
 const guestNotes = new Map<string, { note: Note; page?: PageRecord }>()
 const guestsSent = new Set<Sent>()
+
+const LEFT = 'account.guestWords'
+const leftSchema = v.object({ phone: v.string(), challengeId: v.string(), words: v.record(v.string(), v.unknown()) })
+/** What a guest had typed before their browser loaded the page anew. It is only for the person who gets the code. */
+let left = decodeOrNull(leftSchema, steadyWindowStorage.get(LEFT))
+/** The server has just taken that code. */
+let isWriterBack = false
+
 /** The fields in which guests may write. */
 const joins = new Map<string, (before: unknown, typed: unknown) => unknown>()
 /** A new one with every change of a note, and when somebody comes or goes. */
@@ -77,7 +85,8 @@ function writeNote(key: string, note: Note | undefined): void {
 function takeOver(name: string, typed: Note): void {
   const key = keyOf(name)
   const before = readNote(key)
-  const words = before ? joins.get(fieldOf(name))?.(before.words, typed.words) : typed.words
+  // The code of a field that was typed in before the page was loaded anew may not be there yet.
+  const words = (before && joins.get(fieldOf(name))?.(before.words, typed.words)) ?? typed.words
   writeNote(key, { ...before, ...typed, words })
   // The very words that waited here from before arrive with those that were sent.
   const rest = [before?.words, typed.words].some((one) => textOf(one) === textOf(words)) ? undefined : before
@@ -88,8 +97,24 @@ function takeOver(name: string, typed: Note): void {
   }
 }
 
+/** Call it once a code was sent: a phone's browser may drop the page that is left to read it. */
+export function keepGuestWords(phone: string, challengeId: string): void {
+  left = left?.phone === phone ? { ...left, challengeId } : null
+  const words = { ...left?.words }
+  for (const [name, { note }] of guestNotes) words[name] = note.words
+  steadyWindowStorage.set(LEFT, { phone, challengeId, words })
+}
+
+/** Call it with what the server has taken, right before the session begins. */
+export function returnGuestWords({ phoneE164, challengeId }: Record<string, unknown>): void {
+  isWriterBack = left?.phone === phoneE164 && left?.challengeId === challengeId
+}
+
 account.subscribe(() => {
   if (account.getAccountId()) {
+    if (isWriterBack) for (const [name, words] of Object.entries(left?.words ?? {})) takeOver(name, { words })
+    left = null
+    steadyWindowStorage.remove(LEFT)
     const typed = Array.from(guestNotes)
     guestNotes.clear()
     for (const [name, { note }] of typed) takeOver(name, note)

@@ -3,6 +3,7 @@ import { readDeviceIdentity } from '@/platform/device-identity'
 import { accountConnections } from './account-connections'
 import { accountFailure, type AccountResult } from './account-result'
 import { checkCode, checkNewPassword, checkPhone, phoneE164Of } from './credential-rules'
+import { returnGuestWords } from './kept-words'
 import { runReferralAwareSignIn } from './referral-sign-in'
 import { captureSignInService } from './sign-in-attempt'
 import { commitAuthSession } from './sign-in-commit'
@@ -103,7 +104,7 @@ async function requestSession(
   handle: SignInHandle,
   path: string,
   mayHaveRegistered: boolean,
-  credentials: object,
+  credentials: Record<string, unknown>,
 ): Promise<NewSession> {
   const { deviceId, deviceLabel, platform } = readDeviceIdentity()
   const clientChannel = __PHONE__ ? 'native' : 'web'
@@ -114,7 +115,10 @@ async function requestSession(
     credentials: __PHONE__ ? 'omit' : 'include',
     body: JSON.stringify({ ...credentials, clientChannel, deviceId, deviceLabel, platform }),
   })
-  return { lease: await commitAuthSession(data, handle, { mayHaveRegistered }), origin: handle.origin }
+  returnGuestWords(credentials)
+  const lease = await commitAuthSession(data, handle, { mayHaveRegistered })
+  if (!lease) returnGuestWords({})
+  return { lease, origin: handle.origin }
 }
 
 async function settle(

@@ -8,6 +8,7 @@ import { createUuid } from '@/platform/random'
 import { steadyWindowStorage } from '@/platform/steady-storage'
 import type { AccountResult } from './account-result'
 import { checkCooldown, checkPhone, phoneE164Of } from './credential-rules'
+import { keepGuestWords } from './kept-words'
 import { captureSignInService } from './sign-in-attempt'
 import { smsChallengeSchema, type SmsChallengeIssue } from './sign-in-decode'
 import { mapSmsChallengeFailure } from './sign-in-failures'
@@ -73,6 +74,7 @@ export async function sendSmsCode(phone: string, purpose: SmsPurpose): Promise<A
     const lifeMs = Math.max(waitMs, (Date.parse(data.expiresAt) || 0) - serverNowMs())
     const { challengeId } = data
     steadyWindowStorage.set(NOTE, { phone, purpose, challengeId, sentAtMs: Date.now(), waitMs, lifeMs })
+    keepGuestWords(phoneE164Of(phone), challengeId)
     return { ok: true, data }
   } catch (error) {
     return mapSmsChallengeFailure(error)
