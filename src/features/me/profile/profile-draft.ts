@@ -109,6 +109,7 @@ export function changesOfProfile(draft: ProfileDraft, profile: ConsumerProfile):
   const schools: unknown[] = Array.isArray(received.education) ? received.education : []
   return {
     ...texts,
+    readableDetails: details,
     details: {
       ...details,
       education: [...details.education, ...schools.filter((school) => !v.is(educationSchema, school))],

@@ -7,21 +7,26 @@ import { decodeConsumerProfile, type ConsumerProfile } from '@/features/account/
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { imageErrorMessage } from '@/features/images/image-purposes'
+import { sameCanonical } from '@/lib/canonical'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { nonEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 
+interface ProfileDetails {
+  gender: string
+  birthday: string | null
+  region: string
+  regionCodes: string[]
+  education: unknown[]
+  tags: string[]
+}
+
 export interface ProfileChanges {
   displayName: string
   bio: string
-  details: {
-    gender: string
-    birthday: string | null
-    region: string
-    regionCodes: string[]
-    education: unknown[]
-    tags: string[]
-  }
+  details: ProfileDetails
+  /** The same with only what this version can read, where that may be less. */
+  readableDetails?: ProfileDetails
 }
 
 const signedOut = () => accountFailure('missing_token', '请先登录')
@@ -38,17 +43,26 @@ export async function updateConsumerProfile(
 ): Promise<AccountResult<ConsumerProfile>> {
   if (!hasConsumerSession()) return signedOut()
   if (!userId.trim()) return failed('未获取到当前用户')
-  const { displayName, bio, details } = changes
-  try {
-    const { data } = await getConsumerApiClient().request(`/api/v1/profiles/${encodeURIComponent(userId)}`, {
+  const { displayName, bio, details: whole, readableDetails = whole } = changes
+  const send = (details: ProfileDetails) =>
+    getConsumerApiClient().request(`/api/v1/profiles/${encodeURIComponent(userId)}`, {
       method: 'PUT',
       body: JSON.stringify({ displayName, bio, details }),
     })
+  /** Some servers tell what they don't take back, such as a school without a name. Its owner can't see it, or mend it. */
+  function sendReadable(error: unknown): ReturnType<typeof send> {
+    const { status } = failureFacts(error)
+    const isUnfit = status === 400 || status === 422
+    if (!isUnfit || sameCanonical(whole, readableDetails)) throw error
+    return send(readableDetails)
+  }
+  try {
+    const { data } = await send(whole).catch(sendReadable)
     if (!isSaved(data)) return failed('资料保存结果无效')
     notifyWorkListsChanged('profile')
     return { ok: true, data: decodeConsumerProfile(data, { defaultNickname: displayName }) }
   } catch (error) {
-    const isForRegion = isRefusal(error) && !isUsualRegion(details.regionCodes)
+    const isForRegion = isRefusal(error) && !isUsualRegion(readableDetails.regionCodes)
     const usual = isForRegion ? '请重新选择所在地区' : '资料保存失败，请稍后重试'
     return failed(chineseTextOr(failureFacts(error).message, usual))
   }

@@ -47,15 +47,20 @@ it('keeps what was written when the answer is lost, and saves it again', async (
   expect(said()).toBe('个人信息已更新')
 })
 
-it('leaves alone the schools that only newer versions can read, also when others are changed', async () => {
-  const known = { stage: 'high', schoolName: '一中' }
-  const newer = { school: { id: 7 } }
-  const details = { gender: '', birthday: null, region: '', regionCodes: [], tags: [], education: [newer, known] }
+const known = { stage: 'high', schoolName: '一中' }
+const newer = { school: { id: 7 } }
+
+/** Another version of the app has written them. Gives how they are read. */
+async function writeSchools(...education: object[]) {
+  const details = { gender: '', birthday: null, region: '', regionCodes: [], tags: [], education }
   const path = `/api/v1/profiles/${getAccountState().getAccountId()}`
   const { request } = getConsumerApiClient()
   await request(path, { method: 'PUT', body: JSON.stringify({ displayName: '林晚', bio: '', details }) })
-  const readSchools = async () => Object((await request(path)).data).education
+  return async () => Object((await request(path)).data).education
+}
 
+it('leaves alone the schools that only newer versions can read, also when others are changed', async () => {
+  const readSchools = await writeSchools(newer, known)
   const first = await openEditor()
   first.rename('晚晚')
   await first.save()
@@ -65,6 +70,22 @@ it('leaves alone the schools that only newer versions can read, also when others
   second.edit({ ...second.draft.value, education: [] })
   await second.save()
   expect(await readSchools()).toEqual([newer])
+})
+
+it.each([
+  ['saves without it', 400, [newer, known], [known], 2, '个人信息已更新'],
+  ['saves without it', 422, [newer, known], [known], 2, '个人信息已更新'],
+  ['sends nothing else', 409, [newer, known], [newer, known], 1, '资料保存失败，请稍后重试'],
+  ['sends the same only once', 400, [{ schoolName: '一中', stage: 'high' }], [known], 1, '资料保存失败，请稍后重试'],
+])('%s where a server refuses with %i what it has told itself', async (_case, status, told, kept, calls, text) => {
+  const readSchools = await writeSchools(...told)
+  const editor = await openEditor()
+  editor.rename('晚晚')
+  await phone.fail({ path: '/api/v1/profiles/*', method: 'PUT', does: 'refuse', status, times: 1 })
+  phone.sent.length = 0
+  await editor.save()
+  expect([said(), phone.sent.filter((call) => call.startsWith('PUT')).length]).toEqual([text, calls])
+  expect(await readSchools()).toEqual(kept)
 })
 
 it('asks for the region again where the server takes back no half of one', async () => {
