@@ -9,7 +9,7 @@ import {
   settlePendingDramaOperation,
 } from '../pending-drama-operation'
 import type { DramaEditorCore } from './drama-editor-core'
-import { keptDramaChanges, textsOf } from './kept-drama-changes'
+import { detailsOf, keptDramaChanges } from './kept-drama-changes'
 
 export type EditorReading = ReturnType<typeof createEditorReading>
 
@@ -19,8 +19,7 @@ const DETAILS = ['draftTitle', 'draftDescription', 'visibility', 'releasePreset'
 export function createEditorReading(core: DramaEditorCore) {
   const { state } = core
 
-  const adopt = (drama: DramaWorkDetail): void =>
-    void Object.assign(state, { drama, ...textsOf(drama), releasePreset: resolveReleasePreset(drama) })
+  const adopt = (drama: DramaWorkDetail): void => void Object.assign(state, { drama, ...detailsOf(drama) })
 
   /** The drama tells what became of a change whose answer was lost. */
   function settle(drama: DramaWorkDetail): void {
@@ -79,8 +78,11 @@ export function createEditorReading(core: DramaEditorCore) {
   }
 
   function takeUpChanges(drama: DramaWorkDetail): void {
-    const { values, hasOverlap } = keptDramaChanges.takeUp(textsOf(drama), core.assetId)
-    Object.assign(state, values)
+    const received = resolveReleasePreset(drama)
+    const { values, hasOverlap } = keptDramaChanges.takeUp(detailsOf(drama), core.assetId)
+    // Any other choice is dropped: a tap of long ago would let others in with the next save of a title.
+    const letsNobodyIn = values.releasePreset === 'private' || received === 'public'
+    Object.assign(state, values, !letsNobodyIn && { releasePreset: received })
     if (hasOverlap) core.notify('视频资料已在其他位置更新，你的修改已保留，请核对后保存')
   }
 

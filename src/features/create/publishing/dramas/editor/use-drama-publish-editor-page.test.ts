@@ -6,6 +6,7 @@ import { parseQuery } from '@/lib/query'
 import { pageNavigator } from '@/platform/page-host/host'
 import { coverPendingKey, saveCoverPending } from '../../covers/cover-pending'
 import { clearPendingDramaOperation } from '../pending-drama-operation'
+import { keptDramaChanges } from './kept-drama-changes'
 import { useDramaPublishEditorPage } from './use-drama-publish-editor-page'
 
 const DRAMA = '/api/v1/dramas/d1'
@@ -229,13 +230,29 @@ it('saves a title and leaves the drama to readers whom only newer versions know'
   expect(patch).toEqual({ title, summary: drama.metadata.summary })
 })
 
-it('forgets a choice of readers that was not saved, so that the next save of a title lets nobody in', async () => {
-  Object.assign(drama, { releasePreset: 'followers' })
-  const { editor } = await open()
-  editor.type({ title, releasePreset: 'public' })
-  await pass(100)
-  closePageSetups()
-  expect((await open()).editor.view.value).toMatchObject({ title, releasePreset: 'other' })
+it.each([
+  ['public', 'private', 'private'],
+  ['public', 'friends', 'friends'],
+  ['friends', 'private', 'private'],
+  ['friends', 'public', 'friends'],
+  ['private', 'friends', 'private'],
+  ['followers', 'public', 'other'],
+] as const)(
+  'has a choice of readers again that was not saved, unless it might let others in: %s, then %s',
+  async (received, chosen, shown) => {
+    Object.assign(drama, { releasePreset: received })
+    const { editor } = await open()
+    editor.type({ title, releasePreset: chosen })
+    await pass(100)
+    closePageSetups()
+    expect((await open()).editor.view.value).toMatchObject({ title, releasePreset: shown })
+  },
+)
+
+it('has the words again that an older version has kept without a choice of readers', async () => {
+  Object.assign(drama, { releasePreset: 'friends' })
+  keptDramaChanges.keep({ title, description }, { title: drama.metadata.title, description }, 'd1')
+  expect((await open()).editor.view.value).toMatchObject({ title, releasePreset: 'friends' })
 })
 
 it('says with each save who may see a drama that was never published, as older ones don’t tell it', async () => {
