@@ -68,6 +68,14 @@ it('reserves a seat and leads back', async () => {
   expect(opened).toEqual(['back'])
 })
 
+it('leads back from a seat that was reserved although nobody heard so', async () => {
+  const { result, network, toast } = await openDetail({ hasTicket: false })
+  network.dropsAnswerOf = 'reservations'
+  void result.act()
+  await pass()
+  expect([opened, toast()]).toEqual([['back'], undefined])
+})
+
 it.each([
   ['issued', '检票入场'],
   ['none', '首映已开始，预约已截止'],

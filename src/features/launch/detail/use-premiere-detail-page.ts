@@ -9,7 +9,7 @@ import { buildPublicShareUrl } from '@/lib/share-url'
 import { titleInMarks } from '@/lib/work-title'
 import { showToast } from '@/platform/messages'
 import { onShow, openPage, usePage, usePageWays } from '@/platform/page-host'
-import { enterPremiere } from '../hub/enter-premiere'
+import { enterPremiere, findTicketPage } from '../hub/enter-premiere'
 import { backOrOpenLaunchTarget, launchPageOf, openLaunchTarget, parsePremiereQuery } from '../launch-targets'
 import { fetchPremierePublicDetail } from '../premiere-entry-api'
 import type { PremierePublicDetail } from '../tickets/entry-records'
@@ -126,7 +126,9 @@ export function usePremiereDetailPage() {
   async function reserve(id: string): Promise<string | undefined> {
     const isSameSession = captureSessionCurrency()
     const reservation = await reservePremiere(id)
-    if (!reservation.ok) return reservation.kind === 'decode' ? '预约失败，请稍后重试' : reservation.message
+    // The answer may be lost, but not the seat. The premiere's own button doesn't tell: days before, it says the same to everybody.
+    const hasSeat = reservation.ok || (reservation.kind !== 'invalid' && (await findTicketPage(id)) !== null)
+    if (!hasSeat) return reservation.kind === 'decode' ? '预约失败，请稍后重试' : reservation.message
     if (isSameSession()) await ways.close(() => backOrOpenLaunchTarget({ kind: 'conference' }))
     return undefined
   }
