@@ -1,8 +1,10 @@
+import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import type { FaultOrder } from '../../../../service/fault-orders'
 import { describeHotPromoOrder } from './hot-promo-facts'
+import MyOrdersScreen from './MyOrdersScreen.vue'
 import { loadOrderDetail } from './order-detail'
 import { orderStatusLabel } from './order-item'
 import { useMyOrders } from './use-my-orders'
@@ -103,6 +105,16 @@ it('stands where it was when somebody comes back from an order far down', async 
   expect(known).toHaveLength(26)
   await orders.comeBack()
   expect(orders.ids()).toEqual(known)
+})
+
+it('offers more orders also while those that are shown are read again', async () => {
+  const { list } = await openOrders()
+  const view = mount(MyOrdersScreen, {
+    props: { activeTab: 'hot-promo', list: { ...list.value, running: 'first' } },
+  })
+  const more = view.findAll('button').find((button) => button.text().startsWith('加载更多'))
+  await more?.trigger('click')
+  expect(view.emitted('loadMore')).toHaveLength(1)
 })
 
 it('begins anew when the server no longer knows where the next page begins', async () => {
