@@ -73,6 +73,17 @@ it.each([
   expect(buttons.map((button) => button.text()).filter(Boolean)).toEqual(ways)
 })
 
+it.each([
+  ['expired', { submitting: true }, '取消旧订单并重新报价 处理中…'],
+  ['choosing', { loadingMoreSources: true, selectionLocked: true }, '继续加载故事 加载中…'],
+])('says in the button that was tapped what is under way: %s', (state, more, words) => {
+  expect(
+    open(state, more)
+      .findAll('button[aria-busy]')
+      .map((button) => button.text()),
+  ).toEqual([words])
+})
+
 it('leads to the one earlier order, whatever funds it was for', async () => {
   const screen = open('readOnly', { readOnlyOrders: [{ orderId: 'b', fundsScope: 'sandbox' }] })
   await press(screen, '查看原订单')
