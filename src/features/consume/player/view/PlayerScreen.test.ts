@@ -1,0 +1,14 @@
+import { mount } from '@vue/test-utils'
+import { expect, it } from 'vitest'
+import samples from '../../../../../dev/screens/samples/watching'
+import PlayerScreen from './PlayerScreen.vue'
+
+it('takes away the picture of an episode that can’t be loaded, and shows the next one', async () => {
+  const props = samples.PlayerScreen.states.full as unknown as InstanceType<typeof PlayerScreen>['$props']
+  const view = mount(PlayerScreen, { props, global: { stubs: { AdjacentOpeningFrame: true, HomeVideoSurface: true } } })
+  const poster = () => view.find('.episode-card__poster')
+  await poster().trigger('error')
+  expect(poster().exists()).toBe(false)
+  await view.setProps({ playback: { ...props.playback!, posterUrl: '/other.jpg' } })
+  expect(poster().attributes('src')).toBe('/other.jpg')
+})
