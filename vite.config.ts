@@ -11,7 +11,9 @@ import { SCRIPT_FILES } from './tools/script-files.ts'
 /** `--mode phone` makes the app, `--mode web` the pages that shared links open. */
 export default defineConfig(({ mode, command, isPreview }) => {
   const isPhone = mode !== 'web'
-  const port = Number(process.env.PORT ?? (isPhone ? 5173 : 5174))
+  // Vite keeps to itself what `npm start -- --port 3000` says.
+  const [, named = process.env.PORT] = /--port[ =](\d+)/.exec(process.argv.join(' ')) ?? []
+  const port = Number(named ?? (isPhone ? 5173 : 5174))
   const localOrigin = `http://localhost:${port}`
   // While it is developed, the app talks to the service that the same server answers for.
   const development =
