@@ -4,7 +4,7 @@ import { dramas } from '../catalogue/dramas'
 import { createWorld } from '../world'
 import { beginEvening, placeAt } from './evening'
 import { takeSeatAt } from './support'
-import { guestIdOf, ticketOf } from './tickets'
+import { checkIn, guestIdOf, ticketOf } from './tickets'
 
 beforeEach(() => vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-12-24T12:00:00Z') }))
 afterEach(() => vi.useRealTimers())
@@ -38,6 +38,8 @@ it('is cancelled without them, and takes nobody any more', () => {
   vi.setSystemTime(Date.now() + 5 * MINUTE_MS)
   expect(placeAt(evening, Date.now()).state).toBe('cancelled')
   expect(() => takeSeatAt(evening, 'b')).toThrow('助力已截止')
+  const ticket = ticketOf(evening, { userId: 'a' })
+  expect(() => ticket && checkIn(evening, ticket, Date.now())).toThrow('首映礼已经取消')
 })
 
 it('gives a friend who signs in later the ticket that their number has won, and no second one', () => {

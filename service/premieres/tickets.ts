@@ -91,13 +91,12 @@ export function isAdmitted(evening: Evening, person: Person): boolean {
   return person.userId === evening.ownerId || state === 'checked_in' || state === 'seated'
 }
 
-const isOver = (evening: Evening, nowMs: number): boolean =>
-  ['ended', 'cancelled'].includes(placeAt(evening, nowMs).state)
-
 /** Twice is the same as once. */
 export function checkIn(evening: Evening, ticket: Ticket, nowMs: number): void {
   if (ticket.state !== 'issued') return
-  if (isOver(evening, nowMs)) throw new Refusal(409, 'check_in_closed', '检票已经结束')
+  const { state } = placeAt(evening, nowMs)
+  if (state === 'cancelled') throw new Refusal(409, 'check_in_closed', '首映礼已经取消')
+  if (state === 'ended') throw new Refusal(409, 'check_in_closed', '检票已经结束')
   if (nowMs < opensAtMs(evening)) throw new Refusal(409, 'check_in_not_open', '还没有到检票时间')
   Object.assign(ticket, { state: 'checked_in', checkedInAtMs: nowMs, revision: ticket.revision + 1 })
 }
@@ -111,7 +110,9 @@ export function takeSeat(ticket: Ticket, nowMs: number): void {
 /** What a ticket's holder may do now, and where a visit that was broken off goes on. */
 export function nextStep(evening: Evening, ticket: Ticket, nowMs: number) {
   const { state } = placeAt(evening, nowMs)
-  if (isOver(evening, nowMs)) return { entryAction: 'detail', entryLabel: '查看详情', resumeTarget: 'detail' } as const
+  if (state === 'ended' || state === 'cancelled') {
+    return { entryAction: 'detail', entryLabel: '查看详情', resumeTarget: 'detail' } as const
+  }
   if (ticket.state !== 'issued') {
     const resumeTarget = ticket.state === 'seated' && state === 'live' ? 'theater' : 'lobby'
     return { entryAction: 'enter', entryLabel: '进入放映厅', resumeTarget } as const
