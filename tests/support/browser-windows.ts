@@ -1,4 +1,4 @@
-import { vi } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import { openBackEnd } from './back-end'
 
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
@@ -14,6 +14,7 @@ export function openBrowser() {
   vi.stubGlobal('__PHONE__', false)
   vi.stubGlobal('BroadcastChannel', createChannels())
   Object.defineProperty(window.navigator, 'locks', { value: createLocks(), configurable: true })
+  onTestFinished(() => void Reflect.deleteProperty(window.navigator, 'locks'))
   window.localStorage.clear()
   letCookiesPass()
   const backEnd = openBackEnd()
