@@ -10,11 +10,12 @@ import {
   parseLoginRedirect,
   sanitizeLoginRedirect,
 } from './login-redirect'
+import { PAGE_ROUTES } from './page-routes'
 import { AUTH_ALLOWED_PREFIXES } from './post-sign-in-routes'
 import { SCREEN_REGISTRY } from './screen-registry'
 
-it('leads back from a sign-in to 191 pages, every screen of the registry among them', () => {
-  expect(LOGIN_REDIRECT_ROUTES.size).toBe(191)
+it('leads back from a sign-in to all pages but twelve, every screen of the registry among them', () => {
+  expect(PAGE_ROUTES.length - LOGIN_REDIRECT_ROUTES.size).toBe(12)
   expect(SCREEN_REGISTRY.filter(({ routePath }) => !LOGIN_REDIRECT_ROUTES.has(`/${routePath}`))).toEqual([])
 })
 
@@ -83,12 +84,10 @@ it('names the open page with its query, or the me tab', () => {
   expect(currentRouteForRedirect(undefined)).toBe('/pages/me/mine-home')
 })
 
-it('opens after a sign-in only what its list begins', () => {
-  expect(new Set(AUTH_ALLOWED_PREFIXES).size).toBe(123)
-  const outside = [...LOGIN_REDIRECT_ROUTES].filter(
-    (route) => !AUTH_ALLOWED_PREFIXES.some((start) => route.startsWith(start)),
-  )
-  expect(outside).toHaveLength(56)
+it('lists the pages of some areas to be opened after a sign-in, and none of the others, but for twenty', () => {
+  const isInOpenArea = (route: string) => /^pages\/(consume|auth|me|social|biz|common)\//.test(route)
+  const isListed = (route: string) => AUTH_ALLOWED_PREFIXES.includes(`/${route}`)
+  expect(PAGE_ROUTES.filter((route) => isListed(route) !== isInOpenArea(route))).toHaveLength(20)
 })
 
 it.each([

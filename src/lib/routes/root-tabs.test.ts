@@ -5,7 +5,7 @@ import { checkRootTabs } from './root-tab-screens'
 import { SCREEN_REGISTRY } from './screen-registry'
 
 it('holds every page once, and in the registry only screens that are pages', () => {
-  expect(new Set(PAGE_ROUTES).size).toBe(203)
+  expect(new Set(PAGE_ROUTES).size).toBe(PAGE_ROUTES.length)
   expect(SCREEN_REGISTRY).toHaveLength(149)
   const ids = new Set(SCREEN_REGISTRY.map(({ screenId }) => screenId))
   expect(ids.size).toBe(149)

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { PAGE_ROUTES } from '@/lib/routes/page-routes'
 import { countRoutes, findInspectorRoutes, INSPECTOR_ROUTES, wayTo, type InspectorFilter } from './inspector-routes'
 import { buildInspectorUrl, INSPECTOR_REQUIRED_PARAMETERS } from './inspector-url'
 import { PAGE_DIRECTORY } from './page-directory'
@@ -10,8 +11,10 @@ const named = (route: string) => {
 }
 
 it('files every page that can be opened', () => {
-  const filters: InspectorFilter[] = ['all', 'home', 'launch', 'create', 'message', 'me', 'unclassified']
-  expect(filters.map(countRoutes)).toEqual([202, 32, 35, 49, 50, 149, 9])
+  // One is a part of home.
+  expect(countRoutes('all')).toBe(PAGE_ROUTES.length - 1)
+  const filters: InspectorFilter[] = ['home', 'launch', 'create', 'message', 'me']
+  expect(filters.map(countRoutes)).toEqual([32, 35, 49, 50, 149])
   expect(INSPECTOR_ROUTES.filter(({ internal }) => internal)).toHaveLength(7)
   expect(Object.keys(PAGE_DIRECTORY).filter((route) => !INSPECTOR_ROUTES.some((one) => one.route === route))).toEqual(
     [],
