@@ -31,11 +31,14 @@ it('gives every accepted link an id of its own', () => {
 })
 
 const SHARE = 'https://share.tavlo.example/pages'
+/** By a chat. */
+const ADDED = 'from=singlemessage&isappinstalled=0'
 
 it.each([
   [`${SHARE}/h5/share-landing?id=1&inv=123456789`, 'share-page', false],
   [`${SHARE}/h5/app-download?from=x&isappinstalled=0`, 'app-download', false],
-  ['HTTPS://M.Tavlo.Example/pages/me/mine-home/', 'mine-home', true],
+  [`${SHARE}/h5/share-page?utm_source=a|b&id=1&${ADDED}&fbclid=x#wechat_redirect`, 'share-page', false],
+  ['HTTPS://M.Tavlo.Example/pages/me/mine-home/?nsukey=x%2B', 'mine-home', true],
   ['lumo://Pages/consume/home', 'home', false],
   [`${SHARE}/launch/conference-room?premiereId=p`, 'conference-room', false],
   [`${SHARE}/consume/novel-read-content?releaseId=r&id=r&shared=1&t=k`, 'novel-read-content', false],
@@ -68,6 +71,8 @@ it.each([
   ['lumo://pages/consume/drama-detail?Token=9', 'sensitive_param', 'param Token is forbidden'],
   ['lumo://pages/consume/home?__proto__=1', 'unknown_param', 'param __proto__ is not allowlisted'],
   [`${SHARE}/h5/app-download?isappinstalled=2`, 'unknown_param', 'param isappinstalled is not allowlisted'],
+  [`${SHARE}/h5/share-page?id=1&gclid=2`, 'unknown_param', 'param gclid is not allowlisted'],
+  ['lumo://pages/h5/share-page?id=1&utm_id=2', 'unknown_param', 'param utm_id is not allowlisted'],
   [`${SHARE}/h5/share-page?inv=123456789&%69nv=123456789`, 'malformed', 'invalid referral code'],
   [`${SHARE}/h5/share-page?inv=023456789`, 'malformed', 'invalid referral code'],
   [`${SHARE}/h5/share-page?inv=12345678`, 'malformed', 'invalid referral code'],
@@ -122,8 +127,6 @@ it.each([
   expect(sanitizeCreateEntryLink(route + query)).toBe(expected && route + expected)
 })
 
-/** By a chat. */
-const ADDED = 'from=singlemessage&isappinstalled=0'
 const LOBBY = '/pages/launch/conference-lobby?premiereId=p&ticketId=t'
 
 it.each([
@@ -133,14 +136,16 @@ it.each([
   ['/pages/me/settings', 'a=1', '', '/pages/me/settings?a=1'],
   ['/pages/me/settings', '?', '#/pages/consume/home', '/pages/me/settings'],
   ['/pages/h5/app-download', `?from=tasks&${ADDED}&utm_id=1`, '', '/pages/h5/app-download?from=tasks'],
-  ['/pages/h5/share-page', `?releaseId=r1&${ADDED}`, '', '/pages/h5/share-page?releaseId=r1'],
+  ['/pages/h5/share-page', `?releaseId=r1&${ADDED}`, '', '/pages/h5/share-page?id=r1'],
+  ['/pages/cast/cast-accept', '?inviteId=i&token=a%2Bb', '', '/pages/cast/cast-accept?invitationId=i&capability=a%2Bb'],
+  ['/pages/h5/h5-accept', '?inviteId=i&token=t&inv=1&inv=2', '', '/pages/h5/h5-accept?inviteId=i&inv=1&inv=2'],
   [
     '/pages/launch/support-h5',
     `?premiereId=p&sig=a%2Bb&${ADDED}`,
     '',
     '/pages/launch/support-h5?premiereId=p&sig=a%2Bb',
   ],
-  ['/', `?${ADDED}`, `#${LOBBY}&${ADDED}`, LOBBY],
+  ['/', `?${ADDED}`, `#${LOBBY}&${ADDED}&utm_id=1`, LOBBY],
 ])('the address %s%s%s names %s', (pathname, search, hash, route) => {
   expect(routeFromLocation({ pathname, search, hash })).toBe(route)
 })

@@ -41,7 +41,7 @@ export function parseDeepLink(link: unknown, { source, now }: DeepLinkOptions): 
   const text = typeof link === 'string' ? link.trim() : ''
   if (typeof link !== 'string' || !link) return deepLinkRejection('malformed', 'empty link')
   if (/^(\/\/|javascript:)/i.test(text)) return deepLinkRejection('open_redirect', 'unsafe URL')
-  const url = parseAbsoluteUrl(text)
+  const url = parseAbsoluteUrl(/^https:/i.test(text) ? withoutAdditions(text) : text)
   if (!url) return deepLinkRejection('malformed', 'invalid URL')
 
   const isHttps = source === 'https-link' || url.scheme === 'https'
@@ -53,10 +53,6 @@ export function parseDeepLink(link: unknown, { source, now }: DeepLinkOptions): 
   if (!screen) return deepLinkRejection('unknown_path', `unknown path ${path}`)
 
   const params = parseQuery(url.query)
-  // WeChat adds this to the links that it opens.
-  if (isHttps && screen.screenId === 'app-download' && /^[01]$/.test(params.isappinstalled ?? '')) {
-    delete params.isappinstalled
-  }
   return checkParams(screen, params, url.query) ?? { ok: true, intent: createIntent(screen, params, { source, now }) }
 }
 
@@ -146,26 +142,38 @@ export function routeFromLocation({ pathname, search, hash }: WebLocation): stri
   const path = pathname.trim()
   if (path && path !== '/') {
     const query = search.trim().replace(/^\?/, '')
-    return withoutAdditions(`${path.startsWith('/') ? path : `/${path}`}?${query}`, screenAt(path))
+    const route = withoutAdditions(`${path.startsWith('/') ? path : `/${path}`}?${query}`)
+    const screen = screenAt(path)
+    return screen ? withAllowedParams(route, screen) : route
   }
   const route = hash.trim()
   return route.startsWith('#/') && route !== '#/' ? withoutAdditions(route.slice(1)) : null
 }
 
 /** WeChat tells in "from" where a link was opened, also on pages that know another "from". */
-const WECHAT_PLACES = ['singlemessage', 'groupmessage', 'timeline']
+const ADDITION = /^(isappinstalled=[01]|from=(singlemessage|groupmessage|timeline)|(utm_\w+|fbclid|nsukey)(=[!-~]*)?)$/
 
 /**
- * Chats add parameters of their own to the links that they open, and many pages take none that they don't know. A shared link holds
- * only those of its screen. What the app itself has written behind the "#" may hold others.
+ * Chats, mail and campaigns add parameters of their own to a link, and many pages take none that they don't know. What follows its "#"
+ * goes, too. Words that somebody has written behind the link are no part of it and stay.
  */
-function withoutAdditions(route: string, shared?: ContractScreen): string {
-  const [path = '', query = ''] = route.split(/\?(.*)/s)
-  const isOwn = ([name, value]: [string, string]): boolean =>
-    name !== 'isappinstalled' &&
-    !(name === 'from' && WECHAT_PLACES.includes(value)) &&
-    // Older addresses name a work by "releaseId", and its pages still read that.
-    (!shared || name === 'releaseId' || shared.allowedParams.includes(name))
-  const pieces = query.split('&').filter((piece) => Object.entries(parseQuery(piece)).every(isOwn))
-  return path + (pieces.join('') && `?${pieces.join('&')}`)
+export const withoutAdditions = (link: string): string =>
+  changeQuery(link.replace(/#[!-~]*$/, ''), (piece) => (ADDITION.test(piece) ? [] : [piece]))
+
+/** How pages call what older links name differently. */
+const NEWER_NAMES: Readonly<Record<string, string>> = { releaseId: 'id', inviteId: 'invitationId', token: 'capability' }
+
+/** A browser opens a link with more than its page allows, and leaves the rest out. */
+const withAllowedParams = (route: string, { allowedParams }: ContractScreen): string =>
+  changeQuery(route, (piece) => {
+    const [written = '', value = ''] = piece.split(/=(.*)/s)
+    const name = [decodeQueryComponent(written), NEWER_NAMES[written]].find((one) => one && allowedParams.includes(one))
+    return name ? [`${name}=${value}`] : []
+  })
+
+/** Each piece for itself: where a name stands twice, that must still be seen. */
+function changeQuery(link: string, change: (piece: string) => string[]): string {
+  const [page = '', query = ''] = link.split(/\?(.*)/s)
+  const pieces = query.split('&').flatMap(change)
+  return page + (pieces.join('') && `?${pieces.join('&')}`)
 }

@@ -8,6 +8,8 @@ it.each([
   [`  ${PATH} `, `lumo://${PATH}`],
   [`//${PATH}`, `lumo://${PATH}`],
   [`https://m.tavlo.example/${PATH}`, `https://m.tavlo.example/${PATH}`],
+  [`https://m.tavlo.example/${PATH}&utm_source=sms#top`, `https://m.tavlo.example/${PATH}`],
+  [`https://m.tavlo.example/${PATH}&gclid=1`, null],
   [`https://elsewhere.example/${PATH}`, null],
   [`lumo://${PATH}#top`, null],
   [`lumo://${PATH}${'9'.repeat(4096)}`, null],

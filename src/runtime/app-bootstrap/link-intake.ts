@@ -1,16 +1,16 @@
-import { parseDeepLink } from '@/lib/routes/deep-link'
+import { parseDeepLink, withoutAdditions } from '@/lib/routes/deep-link'
 import { neighbours } from '../neighbours'
 
 const MAX_LENGTH = 4096
 
 /** Turns what the phone hands over into a link that the app may open, or nothing. */
 export function normalizeLaunchLink(raw: unknown, now = Date.now()): string | null {
-  if (typeof raw !== 'string' || raw.length > MAX_LENGTH || raw.includes('#')) return null
+  if (typeof raw !== 'string' || raw.length > MAX_LENGTH) return null
   const text = raw.trim()
-  if (/^https:\/\//i.test(text)) return parseDeepLink(text, { source: 'https-link', now }).ok ? text : null
-
-  const link = toSchemeLink(text)
-  if (!link) return null
+  const isHttps = /^https:\/\//i.test(text)
+  const link = isHttps ? withoutAdditions(text) : toSchemeLink(text)
+  if (!link || link.includes('#')) return null
+  if (isHttps) return parseDeepLink(link, { source: 'https-link', now }).ok ? link : null
   const isAccepted = neighbours.referrals?.parseInviteReceipt(link) || parseDeepLink(link, { source: 'scheme', now }).ok
   return isAccepted ? link : null
 }

@@ -30,7 +30,7 @@ it.each([
   ],
   [row({ kind: 'text', text: `${publicShareOrigin}/pages/launch/support-h5?premiereId=rain&si` }), '[首映邀请]'],
   [row({ kind: 'text', text: `${publicShareOrigin}/pages/launch/launch-watch-reserve-h5?premi` }), '[首映邀请]'],
-  [row({ kind: 'text', text: `${publicShareOrigin}/pages/h5/share-page?id=rain&inv=123456789` }), '[视频]'],
+  [row({ kind: 'text', text: `${publicShareOrigin}/pages/h5/share-page?id=rain&utm_id=a|b` }), '[视频]'],
   [row({ kind: 'text', text: `最后一集！\n${publicShareOrigin}/pages/h5/share-page?id=ra` }), '[视频] 最后一集！'],
   [row({ kind: 'text', text: `${publicShareOrigin}/pages/consume/user-profile?userId=1` }), '[名片]'],
   [

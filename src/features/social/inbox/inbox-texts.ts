@@ -1,6 +1,7 @@
 import { SHARE_LINK_LABELS } from '@/features/share/share-link'
 import { parseAbsoluteUrl } from '@/lib/absolute-url'
 import { recentTimeLabel } from '@/lib/date-time'
+import { withoutAdditions } from '@/lib/routes/deep-link'
 import { PUBLIC_PATHS } from '@/lib/routes/public-pages'
 import { publicShareOrigin } from '@/lib/share-url'
 import { isNovelReadyNotification, type ConversationSummary, type NotificationItem } from './inbox-records'
@@ -20,8 +21,8 @@ function textPreview(text: string): string {
   const invitation = invitationNameIn(text)
   if (invitation) return `[${invitation}]`
   const [address = ''] = text.match(ADDRESSES) ?? []
-  const kind =
-    address.startsWith(publicShareOrigin) && PUBLIC_PATHS.get(parseAbsoluteUrl(address)?.path ?? '')?.card?.kind
+  const path = parseAbsoluteUrl(withoutAdditions(address))?.path ?? ''
+  const kind = address.startsWith(publicShareOrigin) && PUBLIC_PATHS.get(path)?.card?.kind
   if (!kind) return text
   const label = kind === 'release' ? '视频' : SHARE_LINK_LABELS[kind]
   return `[${label}] ${text.replace(address, ' ').trim()}`.trim()

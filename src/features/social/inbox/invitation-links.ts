@@ -1,6 +1,7 @@
 import { CAST_ACCEPT_PAGE, castLinkQuery, readSharedCastLink } from '@/features/cast/cast-link'
 import { PREMIERE_INVITATION_PAGES, readSharedInvite } from '@/features/launch/tickets/signed-invite'
 import type { QueryRecord } from '@/lib/query'
+import { withoutAdditions } from '@/lib/routes/deep-link'
 
 /** A message with a link which opens an invitation to anybody who holds it: never show, keep or log the link. */
 export interface Invitation {
@@ -26,7 +27,7 @@ export const ADDRESSES = /https?:\/\/[!-~]+/g
 /** Nothing for a message with another link, or with several. */
 export function readInvitation(text: string): Invitation | null {
   const [address = '', another] = text.match(ADDRESSES) ?? []
-  const link = another ? null : readLink(address)
+  const link = another ? null : readLink(withoutAdditions(address))
   return link && { ...link, words: text.replace(address, ' ').trim() }
 }
 

@@ -40,7 +40,7 @@ function show(text: string, userId = 'friend') {
 it.each([
   [`${WORDS}\n${link}`, WORDS],
   [`${WORDS}${link}看看`, `${WORDS} 看看`],
-  [link, '对方邀请你参演'],
+  [`${link}&utm_id=a|b`, '对方邀请你参演'],
 ])('leads a friend from the message into the invitation, and shows nothing of its link: %#', async (text, words) => {
   const row = show(text)
   expect(row.text()).toContain(words)
@@ -57,7 +57,7 @@ it.each([SUPPORT_INVITATION_PAGE, WATCH_INVITATION_PAGE] as const)('leads a frie
     state: 'scheduled',
     publicStatusText: '',
   })
-  const row = show(`${buildSignedInviteUrl(page, 'rain', 'secret+/=')}&inv=123456789`)
+  const row = show(`${buildSignedInviteUrl(page, 'rain', 'secret+/=')}&inv=123456789&isappinstalled=0&utm_id=a|b#rd`)
   expect(row.text()).toContain('对方邀请你参加首映礼')
   await vi.waitFor(() => expect(row.text()).toContain('《rain 雨停之前别回头》'))
   expect(row.html()).not.toMatch(/https|secret/)
