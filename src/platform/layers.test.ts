@@ -108,4 +108,12 @@ it('takes no second tap for what lies below a layer that has just gone', async (
   await pause(DOUBLE_TAP_MS)
   tap(opener, 600)
   expect(heard).toEqual(['opener', 'opener', 'opener'])
+
+  open.push('question')
+  await settle()
+  tap(stack.get('#question').element, 600)
+  open.length = 0
+  await settle()
+  tap(opener, 600)
+  expect(heard).toHaveLength(4)
 })

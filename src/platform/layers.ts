@@ -104,7 +104,7 @@ function openLayer(layer: OpenLayer): () => void {
     document.removeEventListener('keydown', onKeydown)
     stopListening?.()
     giveFocusBack(layer)
-    guard.leave()
+    guard.leave(panelOf(layer))
   }
 }
 
