@@ -123,6 +123,17 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     state.isRestoredOnce = false
   }
 
+  /** The page is covered. A text that its writer has just sent still leaves; only reading aloud ends at once then. */
+  async function rest(): Promise<void> {
+    if (outcomes.awaited()?.step === 'sending') {
+      const isStillAway = core.capture('restoreVersion', 'inputToken', 'interruptEpoch')
+      runDetached(() => options.autoRead?.interrupt('page-hide'))
+      await input.settled()
+      if (!isStillAway()) return
+    }
+    interrupt('page-hide')
+  }
+
   return {
     rows: errands.rows,
     restore: restoring.restore,
@@ -172,7 +183,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
       const errand = errands.find(clientRequestId)
       return errand !== undefined && standingOf(errand.turn) !== 'unsent'
     },
-    interruptStream: interrupt,
+    interruptStream: (reason) => void (reason === 'page-hide' ? rest() : interrupt(reason)),
     async takeBackVoice(voiceMessageId) {
       const isCurrent = core.capture('owner', 'chat')
       return (await recovery.takeBack(voiceMessageId, isCurrent, { medium: 'voice' })) === undefined && isCurrent()

@@ -154,6 +154,27 @@ it('shows a reply as it grows when the page comes back while its message is stil
   expect(look(chat)[1]).toMatch(/^记者：后来.*…$/)
 })
 
+it('sends a text whose writer leaves right after it, and shows its reply when they are back', async () => {
+  const server = createTestInterviewer()
+  const chat = await open(server)
+  void chat.send(TEXT)
+  chat.interruptStream('page-hide')
+  await seconds(3)
+  expect(server.countOf(TEXT)).toBe(1)
+  await answered(chat.restore())
+  expect(look(chat)).toEqual([MINE, ANSWER])
+})
+
+it('shows a reply as it grows when its reader was away only while their text was leaving', async () => {
+  const chat = await open(createTestInterviewer())
+  void chat.send(TEXT)
+  chat.interruptStream('page-hide')
+  chat.restore().catch(() => undefined)
+  await seconds(1)
+  expect(look(chat)[1]).toMatch(/^记者：后来.*…$/)
+  expect(chat.isAIThinking.value).toBe(true)
+})
+
 it('tells the page when a reply has come while nobody was looking, and only once', async () => {
   const server = createTestInterviewer()
   const onRecoverySettled = vi.fn()
