@@ -84,6 +84,21 @@ export function createStripLoading(options: LoadingOptions) {
     }
   }
 
+  /**
+   * Reads on until somebody comes who wasn't known, and tells whether anybody has: once the first page has been read again,
+   * those that follow it are known. A server that repeats its persons would be asked without end.
+   */
+  async function readNewPersons(isCurrent: IsCurrent): Promise<boolean> {
+    const known = new Set(catalogue.items.value.map((person) => person.person_id))
+    for (let count = 0; count < known.size + STRIP_STEP; count += STRIP_STEP) {
+      await readPage(true)
+      if (!isCurrent()) return false
+      if (catalogue.items.value.some((person) => !known.has(person.person_id))) return true
+      if (catalogue.cursor.value === null || moreState.value === 'failed') return false
+    }
+    return false
+  }
+
   /** The first page, and what was done with persons. The wizard may have asked for both already. */
   async function openCatalogue(client: PersonWorkbenchClient, isCurrent: IsCurrent): Promise<void> {
     const { api } = client
@@ -122,11 +137,9 @@ export function createStripLoading(options: LoadingOptions) {
     const asked = new Map<string, Promise<void>>()
     askForFaces(size, isCurrent, asked)
     while (strip.entries.value.length < size && catalogue.cursor.value !== null) {
-      const { length: count } = catalogue.items.value
-      await readPage(true)
+      const hasNew = await readNewPersons(isCurrent)
       if (!isCurrent()) return
-      // A server that repeats its persons would be asked without end.
-      const isStuck = catalogue.items.value.length === count && catalogue.cursor.value !== null
+      const isStuck = !hasNew && catalogue.cursor.value !== null
       if (isStuck || moreState.value === 'failed') throw new Error('更多人物暂未读取')
       askForFaces(size, isCurrent, asked)
     }
@@ -182,7 +195,7 @@ export function createStripLoading(options: LoadingOptions) {
       await readOlderGenerations(isCurrent)
       await refreshing.running()
       if (!isCurrent()) return
-      if (!hasHidden()) await readPage(true)
+      if (!hasHidden()) await readNewPersons(isCurrent)
       if (!isCurrent() || !hasHidden()) return
       ready.value = false
       await prepareDisplay(size)

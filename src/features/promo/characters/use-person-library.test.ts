@@ -35,6 +35,35 @@ it('finds more persons also when the server has forgotten where the row ended', 
   expect([library.libraryItems.length, library.moreState]).toEqual([8, null])
 })
 
+/** From now on, somebody new stands at the top of the list. */
+function welcomePerson(): void {
+  const send = fetch
+  vi.stubGlobal('fetch', async (url: string, init?: RequestInit) => {
+    const reply = await send(url, init)
+    if (!url.includes('/persons?') || url.includes('cursor=')) return reply
+    const page = (await reply.json()) as { items: object[] }
+    return Response.json({ ...page, items: [{ ...page.items[0], person_id: 'person-new' }, ...page.items] })
+  })
+}
+
+it.each(['nobody', 'somebody'])(
+  'shows the next persons at the end of the row also when %s new has come',
+  async (who) => {
+    const owner = await app.signIn('linwan')
+    await app.call('/dev/promos', { personCount: 18 })
+    const { library, page } = await app.openReady(await app.produce('direct'), owner)
+    await library.refresh(true)
+    await library.refresh(true)
+    page.isActive = false
+    if (who === 'somebody') welcomePerson()
+    app.asked.length = 0
+    page.isActive = true
+    await app.until(() => expect(app.sentTo('/persons?')).toHaveLength(1))
+    await library.refresh(true)
+    expect([library.libraryItems.length, library.moreState, library.entryError]).toEqual([16, null, ''])
+  },
+)
+
 it('stops asking for persons when the server only repeats them', async () => {
   const owner = await app.signIn('linwan')
   const productionId = await app.produce('direct')
