@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { friendPages } from '@/features/share/friends/friend-pages'
-import { sampleEntry } from '../../../../../tests/support/home-feed'
+import { sampleAd, sampleEntry } from '../../../../../tests/support/home-feed'
 import {
   feedPage,
   openFeedApp,
@@ -95,6 +95,20 @@ it.each<[string, ReturnType<typeof feedPage> | FeedReply, string]>([
   await pass(1000)
   expect(page.titles()).toBe(tail === 'refresh' ? 'd x y z u' : 'a b c d e f')
   expect(stateOf(page)).toEqual(['ready', 'idle'])
+})
+
+it('offers a new list when the recommendations repeat under ever new places', async () => {
+  for (let place = 2; place < 100; place += 1) {
+    const advertisement = { ...sampleAd, feedItemId: `ad-${place}` }
+    app.server.pages[place] = feedPage(['a', advertisement, place === 5 ? 'new' : 'b'], String(place + 1))
+  }
+  const page = open()
+  await pass(1000)
+  page.feed.onActiveIndex(2)
+  await pass(60_000)
+  expect(stateOf(page)).toEqual(['ready', 'refresh'])
+  // Ten in a row without a new work, and the one that had it.
+  expect(app.server.asked().at(-1)).toBe('15')
 })
 
 it.each([false, true])('keeps a list that can’t be replaced, and tries again (minor mode: %s)', async (isMinor) => {

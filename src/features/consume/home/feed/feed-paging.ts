@@ -9,6 +9,8 @@ import { getHomeFeedStore } from './home-feed-store'
 
 /** When no more than this many works follow, the next page is asked for. */
 const LEAST_AHEAD = 3
+/** Recommendations that only repeat themselves could be read without end. */
+const MOST_PAGES_WITHOUT_WORKS = 10
 
 /** Goes on in the recommendations. All pages of one list carry the same time; a page with another belongs to another. */
 export function createFeedPaging(core: HomeFeedCore) {
@@ -46,6 +48,7 @@ export function createFeedPaging(core: HomeFeedCore) {
     const scope = captureFeedScope()
     tail.value = 'loading'
     if (view.items.value.length === 0) view.mode.value = 'loading'
+    let idlePages = 0
     while (cursor.value) {
       const own = cursor.value
       const accept = reader.beginRead()
@@ -56,10 +59,13 @@ export function createFeedPaging(core: HomeFeedCore) {
       const problem = problemOf(result, own)
       if (problem || !result.ok) return stopWith(problem ?? 'error')
       accept(result.data.items)
+      const { size: workCount } = cursorOfItem
       append(result.data, own)
+      idlePages = cursorOfItem.size > workCount ? 0 : idlePages + 1
       usedCursors.add(own)
       cursor.value = result.data.envelope.nextCursor
       if (!memory.isVisible || worksAhead() > LEAST_AHEAD) break
+      if (cursor.value && idlePages === MOST_PAGES_WITHOUT_WORKS) return stopWith('refresh')
     }
     tail.value = 'idle'
     if (view.items.value.length === 0 && !cursor.value) view.mode.value = 'empty'
