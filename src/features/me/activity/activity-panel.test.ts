@@ -129,6 +129,20 @@ it('offers to try again when nothing could be read', async () => {
   expect(panel.titles()).toHaveLength(2)
 })
 
+it('offers to read on when the first pages are empty and more follow', async () => {
+  app.server.answers['GET /api/v1/likes'] = (call) => {
+    const place = Number(call.query.cursor ?? 0)
+    return place < 10
+      ? { data: { items: [], total: 2, asOf: AS_OF, nextCursor: String(place + 1) } }
+      : answerList({ ...call, query: { limit: '20' } })
+  }
+  panel = openPanel({ metric: 'likes' })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(panel.view.text()).toBe('加载更多')
+  await panel.press('加载更多')
+  expect(panel.titles()).toEqual(['likes-1', 'likes-2'])
+})
+
 it('asks for nobody’s list', async () => {
   panel = openPanel({ accountKey: ' ' })
   await settle()
