@@ -110,11 +110,14 @@ it.each([401, 429])('sends again later what is refused only for now, after a los
   expect(await sendOnce(order)).toMatchObject({ kind: 'open' })
 })
 
-it('ends one that is refused for good, and that the server has never heard of', async () => {
-  const order = {
-    key: 'noted-long-ago',
-    send: () => Promise.reject(fail(403)),
-    ask: async () => Promise.reject(fail(404)),
-  }
-  expect(await sendOnce(order)).toMatchObject({ kind: 'refused', isUnheardOf: true })
-})
+it.each([
+  ['noted-long-ago', 403],
+  [newKey('new'), 409],
+  [newKey('also-new'), 429],
+])(
+  'ends one that is refused and that the server has never heard of, but says that it may be at work on it: %s, %i',
+  async (key, status) => {
+    const order = { key, send: () => Promise.reject(fail(status)), ask: async () => Promise.reject(fail(404)) }
+    expect(await sendOnce(order)).toMatchObject({ kind: 'refused', isUnheardOf: true })
+  },
+)

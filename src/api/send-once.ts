@@ -5,8 +5,8 @@ import { failureFacts, isOutcomeUnknown, isStillAtIt } from './api-client-error'
 export type Outcome<T> =
   | { kind: 'done'; data: T }
   /**
-   * Nothing has happened, and nothing will: note and key can go. `isUnheardOf`: an earlier try got no answer, and the server has
-   * never heard of it. It may still be on its way, so the next try for the same should keep the key.
+   * Nothing has happened, and nothing will: note and key can go. `isUnheardOf`: the server has never heard of it, but may be at work
+   * on an earlier try, or on the first half of a call that the phone has repeated. The next try for the same should keep the key.
    */
   | { kind: 'refused'; error: unknown; isUnheardOf?: boolean }
   /** It may have happened. Keep both; ask later, or send the very same again. */
@@ -49,6 +49,6 @@ export async function sendOnce<T>(order: { key: string; send: () => Promise<T>; 
     // Who may not send it now may have done so before, and may again soon. Without a status, the server has said nothing.
     const isDoubtful = !isFirst && ([0, 401, 429].includes(status) || (!ask && status === 403))
     if (!isRefused || isDoubtful) return { kind: 'open', error }
-    return { kind: 'refused', error, isUnheardOf: !isFirst && ask !== undefined }
+    return { kind: 'refused', error, isUnheardOf: ask !== undefined }
   }
 }

@@ -28,21 +28,11 @@ const REJECTIONS: ReadonlyMap<unknown, string> = new Map([
   ['validation_error', '提现信息不完整或格式不正确，请修改后重新申请'],
 ])
 
-const LONG_AGO_MS = 1
-
-/** When it was refused, if the server may take it on all the same: its note then stays. */
-function refusalTimeOf(outcome: Outcome<WithdrawalRecord> | null, sent: PendingWithdrawal): number | undefined {
-  if (outcome?.kind !== 'refused') return undefined
-  // An earlier try may still be on its way.
-  if (outcome.isUnheardOf) return sent.refusedAtMs ?? serverNowMs()
-  // Web views repeat a call by themselves when its connection breaks. The server may refuse that because it is still at work on the
-  // first one: one more look will tell, before anything else is asked for.
-  return [409, 429].includes(failureFacts(outcome.error).status ?? 0) ? LONG_AGO_MS : undefined
-}
-
 /** What its creator reads. */
 function outcomeOf(outcome: Outcome<WithdrawalRecord> | null, sent: PendingWithdrawal): WithdrawalOutcome {
-  const pending = { ...sent, refusedAtMs: refusalTimeOf(outcome, sent) }
+  // The server may still take on what it hasn't heard of yet: the note then stays.
+  const isLate = outcome?.kind === 'refused' && outcome.isUnheardOf
+  const pending = { ...sent, refusedAtMs: isLate ? (sent.refusedAtMs ?? serverNowMs()) : undefined }
   if (outcome?.kind === 'done') return { kind: 'confirmed', record: outcome.data, pending }
   if (outcome?.kind !== 'refused') return { ...unknown(), isUnheardOf: outcome === null }
   const reason = REJECTIONS.get(failureFacts(outcome.error).serverCode)

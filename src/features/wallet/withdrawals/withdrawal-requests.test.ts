@@ -61,7 +61,8 @@ it.each([403, 409, 422])('ends a request that is refused for a reason that nobod
   if (outcome.kind === 'failed' && outcome.pending) await forgetWithdrawal(outcome.pending)
 
   await phone.fail({ ...POST, does: 'drop-request', times: 1 })
-  expect(await submitWithdrawal(500, 'wechat')).toMatchObject({ kind: 'unknown' })
+  // After a 409 the very same would go under the same id, and be refused again.
+  expect(await submitWithdrawal(600, 'wechat')).toMatchObject({ kind: 'unknown' })
   expect(await resolvePendingWithdrawal(false)).toMatchObject({ kind: 'unknown' })
   await phone.fail({ ...POST, ...UNHEARD_OF, status })
   expect(await resolvePendingWithdrawal(true)).toMatchObject(REFUSED)
@@ -108,23 +109,32 @@ it.each([403, 409, 429])(
   },
 )
 
-it('pays out once when the server refuses what the web view has repeated while it is at work on the first', async () => {
-  const client = getConsumerApiClient()
-  const request = client.request.bind(client)
-  let finish = async (): Promise<unknown> => undefined
-  vi.spyOn(client, 'request')
-    .mockImplementationOnce(request)
-    .mockImplementationOnce((...call) => {
-      finish = () => request(...call)
-      throw new ApiClientError('conflict', 'busy', { status: 409, serverCode: 'unheard_of' })
-    })
-  const refused = await submitWithdrawal(500, 'wechat')
-  expect(refused).toMatchObject(REFUSED)
-  if (refused.kind === 'failed' && refused.pending) await forgetWithdrawal(refused.pending)
-  await finish()
-  expect(await submitWithdrawal(900, 'alipay')).toMatchObject({ kind: 'confirmed', record: { amountCents: 500 } })
-  expect(await readTaken()).toEqual([500])
-})
+it.each([
+  { status: 409, isDone: true, paid: 500 },
+  { status: 409, isDone: false, paid: 900 },
+  { status: 429, isDone: false, paid: 900 },
+])(
+  'pays out once when the server refuses what the web view has repeated while it is at work on the first: %o',
+  async ({ status, isDone, paid }) => {
+    const client = getConsumerApiClient()
+    const request = client.request.bind(client)
+    let finish = async (): Promise<unknown> => undefined
+    vi.spyOn(client, 'request')
+      .mockImplementationOnce(request)
+      .mockImplementationOnce((...call) => {
+        finish = () => request(...call)
+        throw new ApiClientError('conflict', 'busy', { status, serverCode: 'unheard_of' })
+      })
+    const refused = await submitWithdrawal(500, 'wechat')
+    expect(refused).toMatchObject(REFUSED)
+    if (refused.kind === 'failed' && refused.pending) await forgetWithdrawal(refused.pending)
+    // Or it takes longer than the creator to ask anew.
+    if (isDone) await finish()
+    expect(await submitWithdrawal(900, 'alipay')).toMatchObject({ kind: 'confirmed', record: { amountCents: paid } })
+    await finish()
+    expect(await readTaken()).toEqual([paid])
+  },
+)
 
 it('pays out once when another amount is asked for while a refused try is on its way', async () => {
   const { arrive } = await refuseBeforeArrival(409)
