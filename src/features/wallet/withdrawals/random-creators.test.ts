@@ -48,9 +48,43 @@ interface Creator {
 }
 const isContent = ({ wishes, told }: Creator): boolean => told.size >= wishes
 
+const isSample = ({ withdrawalId }: WithdrawalRecord): boolean => !/^[\da-f]{8}-/.test(withdrawalId)
+
+/** A page on which they read what came of a withdrawal. */
+function openReceipt<Page>(
+  setup: () => Page,
+  recordOf: (page: Page) => WithdrawalRecord | null | undefined,
+  { told }: Creator,
+  query = {},
+) {
+  let isShown = true
+  const { result, ...page } = openPageSetup(() => {
+    const opened = setup()
+    // Also what they see for a moment only.
+    watch(() => recordOf(opened), look, { flush: 'post' })
+    return opened
+  }, query)
+  function look(): void {
+    const record = isShown ? recordOf(result) : null
+    if (record && !isSample(record)) told.add(record.withdrawalId)
+  }
+  function show(): void {
+    isShown = true
+    page.show()
+    look()
+  }
+  function hide(): void {
+    isShown = false
+    page.hide()
+  }
+  return { ...page, result, look, show, hide }
+}
+
 function showApplication(creator: Creator): WalkedPage {
-  const { result, ...page } = openPageSetup(() =>
-    useWithdrawalApplication(async ({ withdrawalId: id }) => (await openPage(RESULT, { id })).ok),
+  const { result, ...page } = openReceipt(
+    () => useWithdrawalApplication(async ({ withdrawalId: id }) => (await openPage(RESULT, { id })).ok),
+    ({ snapshot: { value } }) => value?.records[0],
+    creator,
   )
   const { error, reload, amountCents, snapshot, submit, check, sendAgain, hasOpenRequest, message, canSubmit } = result
   function ask(): void {
@@ -74,37 +108,15 @@ function showApplication(creator: Creator): WalkedPage {
   }
 }
 
-const isSample = ({ withdrawalId }: WithdrawalRecord): boolean => !/^[\da-f]{8}-/.test(withdrawalId)
-
-function showResult(query: Record<string, string>, { told }: Creator): WalkedPage {
-  let isShown = true
-  const { result, ...page } = openPageSetup(() => {
-    const shown = useShownWithdrawal()
-    // Also what they see for a moment only.
-    watch(shown.data, look, { flush: 'post' })
-    return shown
-  }, query)
-  const record = () => result.data.value?.record ?? null
-  function look(): void {
-    const shown = isShown ? record() : null
-    if (shown && !isSample(shown)) told.add(shown.withdrawalId)
-  }
+function showResult(query: Record<string, string>, creator: Creator): WalkedPage {
+  const recordOf = ({ data }: ReturnType<typeof useShownWithdrawal>) => data.value?.record
+  const { result, ...page } = openReceipt(useShownWithdrawal, recordOf, creator, query)
   return {
     ...page,
-    look,
-    show() {
-      isShown = true
-      page.show()
-      look()
-    },
-    hide() {
-      isShown = false
-      page.hide()
-    },
     presses: () =>
-      record() ? [() => openPage(APPLY), () => openPage(RECORDS), pressBack] : [result.reload, pressBack],
+      recordOf(result) ? [() => openPage(APPLY), () => openPage(RECORDS), pressBack] : [result.reload, pressBack],
     sells: () => false,
-    isPrivate: () => record() !== null,
+    isPrivate: () => Boolean(recordOf(result)),
   }
 }
 
@@ -186,7 +198,7 @@ async function withdrawAtRandom(seed: number) {
 
 it('pays out each wish once and tells so, whatever its creators do', async () => {
   const ends: Awaited<ReturnType<typeof withdrawAtRandom>>[] = []
-  for (const seed of seedsOr([2, 5, 9, 10, 12, 17, 22, 123])) ends.push(await withdrawAtRandom(seed))
+  for (const seed of seedsOr([2, 3, 5, 9, 10, 12, 17, 22, 123])) ends.push(await withdrawAtRandom(seed))
   const isRight = ({ wishes, told, taken }: (typeof ends)[number]): boolean => told === wishes && taken === wishes
   expect(ends.filter((end) => end.isForeign || !isRight(end))).toEqual([])
 })

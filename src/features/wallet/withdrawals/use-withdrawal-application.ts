@@ -10,6 +10,7 @@ import { WITHDRAWAL_PENDING_MESSAGE, type WithdrawalOutcome } from './withdrawal
 import type { WithdrawalMethod, WithdrawalRecord } from './withdrawal-record'
 import {
   expectShownWithdrawal,
+  forgetShownWithdrawal,
   forgetWithdrawal,
   readPendingWithdrawal,
   resolvePendingWithdrawal,
@@ -40,7 +41,7 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
   let isShown = false
   /** Why nothing was sent, when that became known while the page was hidden. */
   let untold = ''
-  /** The request whose outcome has been opened from here. It isn't opened again without a press: its page may have failed. */
+  /** The request whose outcome has been opened from here. It locks nothing, and isn't opened again without a press. */
   let openedRequestId = ''
 
   const snapshot = computed(() => data.value?.snapshot ?? null)
@@ -107,9 +108,10 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
     try {
       const pending = await readPendingWithdrawal()
       if (!isCurrent()) return
-      report(pending ? WITHDRAWAL_PENDING_MESSAGE : untold, pending !== null)
+      const isOpen = pending !== null && pending.requestId !== openedRequestId
+      report(isOpen ? WITHDRAWAL_PENDING_MESSAGE : untold, isOpen)
       untold = ''
-      if (pending && pending.requestId !== openedRequestId) void run('check', look)
+      if (isOpen) void run('check', look)
     } catch {
       if (!isCurrent()) return
       report('暂时无法读取原申请，请稍后核验', true)
@@ -134,6 +136,11 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
   onHide(leave)
   onUnload(leave)
   watch(isReady, lookForOpenRequest)
+  // Its owner may have gone back before the page of a withdrawal could show it. Then they see it here, as their latest one.
+  watch(snapshot, (read) => {
+    const latest = read?.records[0]
+    if (isShown && latest) void forgetShownWithdrawal(latest)
+  })
 
   return {
     isReady,

@@ -99,6 +99,26 @@ it('remembers a request until somebody has seen what came of it', async () => {
   await vi.waitFor(async () => expect(await readPendingWithdrawal()).toBeNull())
 })
 
+it('holds nobody up who goes back before they see the receipt: the list shows what was paid out', async () => {
+  const { result, opened, submit, hide, show } = await openApplication()
+  const read = async (): Promise<unknown[]> => {
+    hide()
+    show()
+    await vi.waitFor(() => expect(result.isLocked.value).toBe(false))
+    return [result.message.value, await readPendingWithdrawal()]
+  }
+  submit()
+  await vi.waitFor(() => expect(opened).toHaveLength(1))
+  await phone.fail({ path: '/api/v1/withdrawals', does: 'drop-request', times: 1 })
+  expect(await read()).toEqual(['', expect.anything()])
+  // The list couldn't be read: nobody knows whether they have seen it, so another wish leads to it.
+  result.amountCents.value = 900
+  submit()
+  await vi.waitFor(() => expect(result.hasOpenRequest.value).toBe(true))
+  expect(await read()).toEqual(['', null])
+  expect([opened.length, result.snapshot.value?.records[0]?.withdrawalId]).toEqual([1, opened[0]])
+})
+
 it('answers whoever asks after an open request, also when nothing has changed', async () => {
   const { result, submit } = await openApplication()
   await phone.fail({ path: '/api/v1/withdrawals', method: 'POST', does: 'drop-request' })
