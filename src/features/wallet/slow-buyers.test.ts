@@ -239,16 +239,18 @@ it.each([
   expect(back.mock.calls).toEqual(isPast ? [[{ kind: 'back', count: 2, origin: 'code' }]] : [])
 })
 
-it.each(SALES.filter(({ name }) => !name.includes('iPhone')))(
-  'tells that it is paid also where the server refuses to ask the wallet: $name',
-  async ({ as, pay, paid }) => {
+const SALES_IN_WALLETS = SALES.filter(({ name }) => !name.includes('iPhone'))
+it.each([409, 429, 503].flatMap((status) => SALES_IN_WALLETS.map((sale) => ({ ...sale, status }))))(
+  'tells that it is paid also where the server doesn’t ask the wallet: $name, $status',
+  async ({ as, pay, paid, status }) => {
     phone = await openBuyerPhone(as)
     Object.assign(phone.pose, { system: 'android', walletSeconds: 10 })
     await phone.call('/dev/finance', { funding: 'multi' })
-    const read = await pay()
+    const paying = pay()
     await pass(1000)
     for (const orders of ['production-orders', 'promotion-orders', 'point-orders', 'promo-sponsorships'])
-      await phone.fail({ path: `/api/v1/${orders}/*/reconcile`, does: 'refuse', status: 409 })
+      await phone.fail({ path: `/api/v1/${orders}/*/reconcile`, does: 'refuse', status })
+    const read = await paying
     await pass(60_000)
     expect(read()).toBe(paid)
   },

@@ -1,5 +1,6 @@
 import { failureFacts, isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { isOrderSettled } from './order-payment'
 
 const isPriceOld = (error: unknown): boolean => failureFacts(error).serverCode === 'payment_amount_mismatch'
 
@@ -8,13 +9,18 @@ export const isOrderGone = (error: unknown): boolean => failureFacts(error).stat
 
 /**
  * Has the server ask the provider what became of a payment, and gives the order as it answers. Where it refuses to ask, it still
- * tells what it has heard: that there is nothing to ask for doesn't mean that the order is gone. `path` is the order's own.
+ * tells what it has heard: that there is nothing to ask for doesn't mean that the order is gone. Where it can't ask now, only an end
+ * counts: an order that is open there may have been paid since. `path` is the order's own.
  */
 export async function askProvider(path: string): Promise<unknown> {
   const client = getConsumerApiClient()
-  const asked = client.request(`${path}/reconcile`, { method: 'POST' }).catch((error: unknown) => {
-    if (isRefusal(error) && !isPriceOld(error)) return client.request(path)
+  try {
+    return (await client.request(`${path}/reconcile`, { method: 'POST' })).data
+  } catch (error) {
+    if (isRefusal(error) && !isPriceOld(error)) return (await client.request(path)).data
+    const { status = 0 } = failureFacts(error)
+    const known = status === 429 || status >= 500 ? await client.request(path).catch(() => null) : null
+    if (isOrderSettled(known?.data)) return known?.data
     throw error
-  })
-  return (await asked).data
+  }
 }

@@ -124,11 +124,14 @@ it('asks the server 3 s after another phone’s user is back without an answer, 
   await vi.advanceTimersByTimeAsync(3000)
 })
 
-it('opens no wallet again for an order that may have been paid, before the server has answered', async () => {
+it.each([
+  ['lost', new Error('lost')],
+  ['provider-down', new ApiClientError('unknown_error', '', { status: 503 })],
+])('opens no wallet again for an order that may have been paid, before the server has asked: %s', async (id, why) => {
   const opened = vi.fn(() => new Promise(() => undefined))
   wallet = opened
-  answers.reconcile = new Error('lost')
-  const pay = () => checkoutPointOrderWechat({ orderId: 'in-doubt' })
+  Object.assign(answers, { reconcile: why, [id]: { ...open, orderId: id } })
+  const pay = () => checkoutPointOrderWechat({ orderId: id })
   const first = pay()
   await visitWallet()
   await vi.advanceTimersByTimeAsync(1200)

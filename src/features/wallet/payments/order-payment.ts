@@ -52,6 +52,26 @@ export const hasOrderEnded = ({ state }: Readonly<Record<string, unknown>>): boo
 export const orderInAnswer = (answer: unknown): unknown =>
   isObjectRecord(answer) && isObjectRecord(answer.data) ? answer.data : answer
 
+/** What the server says of orders that were paid, or can't be any more, whatever was bought. */
+const SETTLED = [
+  ...ENDED_ORDERS,
+  'succeeded',
+  'accepted',
+  'in_production',
+  'delivered',
+  'refund_review',
+  'refunding',
+  'refunded',
+  'partially_refunded',
+  'chargeback',
+]
+/** Nothing that the provider knows can change how its payment ended. */
+export function isOrderSettled(answer: unknown): boolean {
+  const order = orderInAnswer(answer)
+  // An order of points may wait for them after its payment has ended.
+  return isObjectRecord(order) && [order.state, order.paymentState].some((state) => SETTLED.includes(String(state)))
+}
+
 /** Only what the server says of this very order decides. */
 export function readOrderPayment(
   answer: unknown,
