@@ -107,9 +107,10 @@ export function changesOfProfile(draft: ProfileDraft, profile: ConsumerProfile):
     Boolean(received[name]) && JSON.stringify(value) === JSON.stringify(known[name])
   const untouched = Object.entries(details).filter(isUntouched)
   const schools: unknown[] = Array.isArray(received.education) ? received.education : []
+  const readableSchools = details.education.map(({ stage, schoolName }) => ({ stage, schoolName }))
   return {
     ...texts,
-    readableDetails: details,
+    readableDetails: { ...details, education: readableSchools },
     details: {
       ...details,
       education: [...details.education, ...schools.filter((school) => !v.is(educationSchema, school))],

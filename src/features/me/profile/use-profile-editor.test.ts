@@ -75,6 +75,7 @@ it('leaves alone the schools that only newer versions can read, also when others
 it.each([
   ['saves without it', 400, [newer, known], [known], 2, '个人信息已更新'],
   ['saves without it', 422, [newer, known], [known], 2, '个人信息已更新'],
+  ['saves without it', 400, [{ ...known, id: 7 }], [known], 2, '个人信息已更新'],
   ['sends nothing else', 409, [newer, known], [newer, known], 1, '资料保存失败，请稍后重试'],
   ['sends the same only once', 400, [{ schoolName: '一中', stage: 'high' }], [known], 1, '资料保存失败，请稍后重试'],
 ])('%s where a server refuses with %i what it has told itself', async (_case, status, told, kept, calls, text) => {
