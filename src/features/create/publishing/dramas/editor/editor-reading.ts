@@ -1,6 +1,6 @@
 import type { DramaWorkDetail } from '../../../works/work-lists'
+import { sameCanonical } from '@/lib/canonical'
 import { readUntil } from '@/lib/read-until'
-import { resolveReleasePreset } from '../../release-presets'
 import { fetchOwnedDrama } from '../drama-service'
 import {
   hasPendingDramaOperation,
@@ -78,12 +78,15 @@ export function createEditorReading(core: DramaEditorCore) {
   }
 
   function takeUpChanges(drama: DramaWorkDetail): void {
-    const received = resolveReleasePreset(drama)
-    const { values, hasOverlap } = keptDramaChanges.takeUp(detailsOf(drama), core.assetId)
+    const received = detailsOf(drama)
+    const { values, hasOverlap } = keptDramaChanges.takeUp(received, core.assetId)
     // Any other choice is dropped: a tap of long ago would let others in with the next save of a title.
-    const letsNobodyIn = values.releasePreset === 'private' || received === 'public'
-    Object.assign(state, values, !letsNobodyIn && { releasePreset: received })
-    if (hasOverlap) core.notify('视频资料已在其他位置更新，你的修改已保留，请核对后保存')
+    const letsNobodyIn = values.releasePreset === 'private' || received.releasePreset === 'public'
+    const shown = letsNobodyIn ? values : { ...values, releasePreset: received.releasePreset }
+    Object.assign(state, shown)
+    if (hasOverlap && !sameCanonical(shown, received)) {
+      core.notify('视频资料已在其他位置更新，你的修改已保留，请核对后保存')
+    }
   }
 
   async function open(): Promise<void> {

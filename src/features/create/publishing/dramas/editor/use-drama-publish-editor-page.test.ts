@@ -249,6 +249,20 @@ it.each([
   },
 )
 
+it.each([
+  [{ title }, '视频资料已在其他位置更新，你的修改已保留，请核对后保存'],
+  [{}, undefined],
+])('says that changes were kept only where there are any: %j', async (typed, toast) => {
+  Object.assign(drama, { releasePreset: 'friends' })
+  const { editor } = await open()
+  editor.type({ ...typed, releasePreset: 'public' })
+  await pass(100)
+  closePageSetups()
+  Object.assign(drama, { releasePreset: 'private' })
+  expect((await open()).editor.view.value).toMatchObject({ ...typed, releasePreset: 'private' })
+  expect(app.toast()).toBe(toast)
+})
+
 it('has the words again that an older version has kept without a choice of readers', async () => {
   Object.assign(drama, { releasePreset: 'friends' })
   keptDramaChanges.keep({ title, description }, { title: drama.metadata.title, description }, 'd1')
