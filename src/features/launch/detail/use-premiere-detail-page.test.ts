@@ -43,8 +43,8 @@ function answerWith(change: object): void {
   })
 }
 
-async function openDetail({ hasTicket = true } = {}) {
-  const { evening, network } = await openHall({ inSeconds: 600 })
+async function openDetail({ hasTicket = true, inSeconds = 600 } = {}) {
+  const { evening, network } = await openHall({ inSeconds })
   if (!hasTicket) {
     evening.firstTicketState = 'none'
     evening.tickets.clear()
@@ -68,8 +68,8 @@ it('reserves a seat and leads back', async () => {
   expect(opened).toEqual(['back'])
 })
 
-it('leads back from a seat that was reserved although nobody heard so', async () => {
-  const { result, network, toast } = await openDetail({ hasTicket: false })
+it('leads back from a seat that was reserved although nobody heard so, also days before', async () => {
+  const { result, network, toast } = await openDetail({ hasTicket: false, inSeconds: 3 * 86_400 })
   network.dropsAnswerOf = 'reservations'
   void result.act()
   await pass()

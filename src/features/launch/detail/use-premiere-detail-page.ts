@@ -126,7 +126,8 @@ export function usePremiereDetailPage() {
   async function reserve(id: string): Promise<string | undefined> {
     const isSameSession = captureSessionCurrency()
     const reservation = await reservePremiere(id)
-    // The answer may be lost, but not the seat. The premiere's own button doesn't tell: days before, it says the same to everybody.
+    // The answer may be lost, but not the seat. The premiere's own button doesn't tell: until the doors open it is locked for those
+    // who have a ticket, as it is where no seat is left.
     const hasSeat = reservation.ok || (reservation.kind !== 'invalid' && (await findTicketPage(id)) !== null)
     if (!hasSeat) return reservation.kind === 'decode' ? '预约失败，请稍后重试' : reservation.message
     if (isSameSession()) await ways.close(() => backOrOpenLaunchTarget({ kind: 'conference' }))
