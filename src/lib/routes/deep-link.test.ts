@@ -37,6 +37,8 @@ const ADDED = 'from=singlemessage&isappinstalled=0'
 it.each([
   [`${SHARE}/h5/share-landing?id=1&inv=123456789`, 'share-page', false],
   [`${SHARE}/h5/app-download?from=x&isappinstalled=0`, 'app-download', false],
+  [`${SHARE}/h5/app-download?%69sappinstalled=%30`, 'app-download', false],
+  [`${SHARE}/h5/share-page?id=1&utm_campaign=春节#评论`, 'share-page', false],
   [`${SHARE}/h5/share-page?utm_source=a|b&id=1&${ADDED}&fbclid=x#wechat_redirect`, 'share-page', false],
   ['HTTPS://M.Tavlo.Example/pages/me/mine-home/?nsukey=x%2B', 'mine-home', true],
   ['lumo://Pages/consume/home', 'home', false],
@@ -138,6 +140,12 @@ it.each([
   ['/pages/h5/app-download', `?from=tasks&${ADDED}&utm_id=1`, '', '/pages/h5/app-download?from=tasks'],
   ['/pages/h5/share-page', `?releaseId=r1&${ADDED}`, '', '/pages/h5/share-page?id=r1'],
   ['/pages/cast/cast-accept', '?inviteId=i&token=a%2Bb', '', '/pages/cast/cast-accept?invitationId=i&capability=a%2Bb'],
+  [
+    '/pages/cast/cast-accept',
+    '?invitationId=i&capability=c&token=t',
+    '',
+    '/pages/cast/cast-accept?invitationId=i&capability=c',
+  ],
   ['/pages/h5/h5-accept', '?inviteId=i&token=t&inv=1&inv=2', '', '/pages/h5/h5-accept?inviteId=i&inv=1&inv=2'],
   [
     '/pages/launch/support-h5',

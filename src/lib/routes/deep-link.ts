@@ -151,25 +151,32 @@ export function routeFromLocation({ pathname, search, hash }: WebLocation): stri
 }
 
 /** WeChat tells in "from" where a link was opened, also on pages that know another "from". */
-const ADDITION = /^(isappinstalled=[01]|from=(singlemessage|groupmessage|timeline)|(utm_\w+|fbclid|nsukey)(=[!-~]*)?)$/
+const ADDITION = /^(isappinstalled=[01]|from=(singlemessage|groupmessage|timeline)|(utm_\w+|fbclid|nsukey)(=.*)?)$/s
 
 /**
  * Chats, mail and campaigns add parameters of their own to a link, and many pages take none that they don't know. What follows its "#"
- * goes, too. Words that somebody has written behind the link are no part of it and stay.
+ * goes, too.
  */
 export const withoutAdditions = (link: string): string =>
-  changeQuery(link.replace(/#[!-~]*$/, ''), (piece) => (ADDITION.test(piece) ? [] : [piece]))
+  changeQuery(link.replace(/#.*/s, ''), (piece) => (ADDITION.test(decodeQueryComponent(piece)) ? [] : [piece]))
 
 /** How pages call what older links name differently. */
 const NEWER_NAMES: Readonly<Record<string, string>> = { releaseId: 'id', inviteId: 'invitationId', token: 'capability' }
 
-/** A browser opens a link with more than its page allows, and leaves the rest out. */
-const withAllowedParams = (route: string, { allowedParams }: ContractScreen): string =>
-  changeQuery(route, (piece) => {
+/**
+ * A browser opens a link with more than its page allows, and leaves the rest out. An older name counts only where the newer one is
+ * missing.
+ */
+function withAllowedParams(route: string, { allowedParams }: ContractScreen): string {
+  const given = parseQuery(route.split(/\?(.*)/s)[1])
+  return changeQuery(route, (piece) => {
     const [written = '', value = ''] = piece.split(/=(.*)/s)
-    const name = [decodeQueryComponent(written), NEWER_NAMES[written]].find((one) => one && allowedParams.includes(one))
-    return name ? [`${name}=${value}`] : []
+    const name = decodeQueryComponent(written)
+    if (allowedParams.includes(name)) return [piece]
+    const newer = NEWER_NAMES[name] ?? ''
+    return allowedParams.includes(newer) && !given[newer] ? [`${newer}=${value}`] : []
   })
+}
 
 /** Each piece for itself: where a name stands twice, that must still be seen. */
 function changeQuery(link: string, change: (piece: string) => string[]): string {

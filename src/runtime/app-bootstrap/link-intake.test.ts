@@ -8,7 +8,7 @@ it.each([
   [`  ${PATH} `, `lumo://${PATH}`],
   [`//${PATH}`, `lumo://${PATH}`],
   [`https://m.tavlo.example/${PATH}`, `https://m.tavlo.example/${PATH}`],
-  [`https://m.tavlo.example/${PATH}&utm_source=sms#top`, `https://m.tavlo.example/${PATH}`],
+  [`https://m.tavlo.example/${PATH}&utm_campaign=春节#评论`, `https://m.tavlo.example/${PATH}`],
   [`https://m.tavlo.example/${PATH}&gclid=1`, null],
   [`https://elsewhere.example/${PATH}`, null],
   [`lumo://${PATH}#top`, null],

@@ -11,7 +11,9 @@ export interface SharedLink {
 /** Nothing for a message that holds more than one of this app's links and its caption: it is shown as text. */
 export function readSharedLink(text: string): SharedLink | null {
   const lines = text.trim().split(/\r?\n/)
-  const target = lines.length <= 2 ? buildShareLink(withoutAdditions(lines.at(-1) ?? '')) : null
+  // Words that somebody has written behind the link are no addition: they stay to be read.
+  const address = (lines.at(-1) ?? '').replace(/^[!-~]+$/, withoutAdditions)
+  const target = lines.length <= 2 ? buildShareLink(address) : null
   const caption = lines.length === 2 ? (lines[0] ?? '') : ''
   return target && clampShareText(caption) === caption ? { caption, target } : null
 }
