@@ -69,7 +69,7 @@ it('takes the code that came before the page was loaded anew', async () => {
 
 it.each([
   ['comes too early', undefined, '还没有到检票时间'],
-  ['comes to what was called off', { threshold: 9, deadlineAtMs: 0, isCalledOff: true as const }, '检票已经结束'],
+  ['comes to what was called off', { threshold: 9, deadlineAtMs: 0, isCalledOff: true as const }, '首映礼已经取消'],
 ])('keeps the ticket of a friend who %s, and says so', async (_name, gathering, message) => {
   const { evening, gate, press } = await openGate({ inSeconds: 7200 })
   evening.gathering = gathering
