@@ -11,7 +11,7 @@ let codes = 0
 const answerSignIn = ({ body }: { body: Record<string, unknown> }) => {
   if (body.code === 'unreadable') return { data: {} }
   if (body.code === 'wrong') return { status: 400, error: 'invalid_credentials' }
-  return { data: { session: { accessToken: accessTokenOf(String(body.phoneE164)) } } }
+  return { data: { session: { accessToken: accessTokenOf(String(body.phoneE164)), refreshToken: 'refresh' } } }
 }
 
 beforeEach(() => {
@@ -108,6 +108,16 @@ const CASES: [string, string, (page: Page) => Promise<unknown>][] = [
     },
   ],
   [
+    'the mother, who has sent them and is known again later',
+    '',
+    async (page) => {
+      await page.enterCode(MOTHER)
+      page.write('')
+      await page.signOut()
+      page.becomeKnown(MOTHER)
+    },
+  ],
+  [
     'her son after her',
     '',
     async (page) => {
@@ -133,6 +143,20 @@ it('deletes them with a code for another number', async () => {
   vi.advanceTimersByTime(60_000)
   await page.sendCode(MOTHER)
   await page.enterCode(MOTHER)
+  expect(page.read()).toBe('')
+})
+
+it('keeps them from somebody whom the phone knows again while it stores the session of their writer', async () => {
+  vi.stubGlobal('__PHONE__', true)
+  await leaveForCode()
+  const page = await loadPage()
+  const storing = vi.spyOn(app.phone, 'canStore', 'get').mockImplementation(() => {
+    page.becomeKnown(SON)
+    return true
+  })
+  await page.enterCode(MOTHER)
+  expect(storing).toHaveBeenCalled()
+  page.becomeKnown(SON)
   expect(page.read()).toBe('')
 })
 

@@ -44,8 +44,8 @@ const LEFT = 'account.guestWords'
 const leftSchema = v.object({ phone: v.string(), challengeId: v.string(), words: v.record(v.string(), v.unknown()) })
 /** What a guest had typed before their browser loaded the page anew. It is only for the person who gets the code. */
 let left = decodeOrNull(leftSchema, steadyWindowStorage.get(LEFT))
-/** The server has just taken that code. */
-let isWriterBack = false
+/** Who has just signed in with that code. */
+let writerId: string | null = null
 
 /** The fields in which guests may write. */
 const joins = new Map<string, (before: unknown, typed: unknown) => unknown>()
@@ -105,14 +105,15 @@ export function keepGuestWords(phone: string, challengeId: string): void {
   steadyWindowStorage.set(LEFT, { phone, challengeId, words })
 }
 
-/** Call it with what the server has taken, right before the session begins. */
-export function returnGuestWords({ phoneE164, challengeId }: Record<string, unknown>): void {
-  isWriterBack = left?.phone === phoneE164 && left?.challengeId === challengeId
+/** Call it with what the server has taken, and from whom, right before their session begins. */
+export function returnGuestWords({ phoneE164, challengeId }: Record<string, unknown>, accountId: string | null): void {
+  writerId = left?.phone === phoneE164 && left?.challengeId === challengeId ? accountId : null
 }
 
 account.subscribe(() => {
-  if (account.getAccountId()) {
-    if (isWriterBack) for (const [name, words] of Object.entries(left?.words ?? {})) takeOver(name, { words })
+  const accountId = account.getAccountId()
+  if (accountId) {
+    if (accountId === writerId) for (const [name, words] of Object.entries(left?.words ?? {})) takeOver(name, { words })
     left = null
     steadyWindowStorage.remove(LEFT)
     const typed = Array.from(guestNotes)

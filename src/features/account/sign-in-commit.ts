@@ -2,16 +2,18 @@ import { getConsumerApiClient, getConsumerSession, type SessionLease, type SignI
 import { captureConsumerScope } from '@/api/service-runtime'
 import { decode } from '@/lib/decode'
 import { accountConnections } from './account-connections'
+import { returnGuestWords } from './kept-words'
 import { getConsumerLoginIdentity, readTokenSubject, rememberConsumerLoginIdentity } from './login-identity'
 import { authReplySchema, type AuthReply } from './sign-in-decode'
 
-/** Makes the reply of a sign-in the app's session. Gives nothing when there is no session to be had from it. */
+/** Makes the reply to these credentials the app's session. Gives nothing when there is no session to be had from it. */
 export async function commitAuthSession(
   reply: unknown,
   handle: SignInHandle,
+  credentials: Record<string, unknown>,
   options: { mayHaveRegistered?: boolean } = {},
 ): Promise<SessionLease | undefined> {
-  const signIn = await commit(reply, handle)
+  const signIn = await commit(reply, handle, credentials)
   if (!signIn) return undefined
   const { auth, lease } = signIn
   if (!lease.isCurrent()) return lease
@@ -22,9 +24,14 @@ export async function commitAuthSession(
   return lease
 }
 
-async function commit(reply: unknown, handle: SignInHandle): Promise<{ auth: AuthReply; lease: SessionLease } | null> {
+async function commit(
+  reply: unknown,
+  handle: SignInHandle,
+  credentials: Record<string, unknown>,
+): Promise<{ auth: AuthReply; lease: SessionLease } | null> {
   try {
     const auth = decode(authReplySchema, reply)
+    returnGuestWords(credentials, readTokenSubject(auth.session.accessToken))
     return { auth, lease: await handle.commit(auth.session) }
   } catch {
     return null

@@ -3,7 +3,6 @@ import { readDeviceIdentity } from '@/platform/device-identity'
 import { accountConnections } from './account-connections'
 import { accountFailure, type AccountResult } from './account-result'
 import { checkCode, checkNewPassword, checkPhone, phoneE164Of } from './credential-rules'
-import { returnGuestWords } from './kept-words'
 import { runReferralAwareSignIn } from './referral-sign-in'
 import { captureSignInService } from './sign-in-attempt'
 import { commitAuthSession } from './sign-in-commit'
@@ -115,10 +114,7 @@ async function requestSession(
     credentials: __PHONE__ ? 'omit' : 'include',
     body: JSON.stringify({ ...credentials, clientChannel, deviceId, deviceLabel, platform }),
   })
-  returnGuestWords(credentials)
-  const lease = await commitAuthSession(data, handle, { mayHaveRegistered })
-  if (!lease) returnGuestWords({})
-  return { lease, origin: handle.origin }
+  return { lease: await commitAuthSession(data, handle, credentials, { mayHaveRegistered }), origin: handle.origin }
 }
 
 async function settle(
