@@ -164,13 +164,15 @@ it('takes them along with each further code for the same number, however old the
   await leaveForCode()
   for (const days of [0.1, 40]) {
     vi.advanceTimersByTime(days * DAY_MS)
-    await (await loadPage()).sendCode(MOTHER)
+    const page = await loadPage()
+    page.write(`${days} 天后又看了一遍。`)
+    await page.sendCode(MOTHER)
   }
   vi.advanceTimersByTime(DAY_MS)
   const page = await loadPage()
   await page.sendCode(MOTHER)
   await page.enterCode(MOTHER)
-  expect(page.read()).toBe(TYPED)
+  expect(page.read()).toBe(`${TYPED}\n0.1 天后又看了一遍。\n40 天后又看了一遍。`)
 })
 
 it('has them once when nothing was loaded anew, as they were typed last', async () => {

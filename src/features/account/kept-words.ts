@@ -81,12 +81,15 @@ function writeNote(key: string, note: Note | undefined): void {
   tellFields()
 }
 
+/** The code of a field that was typed in before the page was loaded anew may not be there yet. */
+const joinWords = (name: string, before: unknown, typed: unknown): unknown =>
+  (before === undefined ? undefined : joins.get(fieldOf(name))?.(before, typed)) ?? typed
+
 /** What a guest has typed is theirs as soon as it is known who they are, also while it is being sent. */
 function takeOver(name: string, typed: Note): void {
   const key = keyOf(name)
   const before = readNote(key)
-  // The code of a field that was typed in before the page was loaded anew may not be there yet.
-  const words = (before && joins.get(fieldOf(name))?.(before.words, typed.words)) ?? typed.words
+  const words = joinWords(name, before?.words, typed.words)
   writeNote(key, { ...before, ...typed, words })
   // The very words that waited here from before arrive with those that were sent.
   const rest = [before?.words, typed.words].some((one) => textOf(one) === textOf(words)) ? undefined : before
@@ -101,7 +104,7 @@ function takeOver(name: string, typed: Note): void {
 export function keepGuestWords(phone: string, challengeId: string): void {
   left = left?.phone === phone ? { ...left, challengeId } : null
   const words = { ...left?.words }
-  for (const [name, { note }] of guestNotes) words[name] = note.words
+  for (const [name, { note }] of guestNotes) words[name] = joinWords(name, words[name], note.words)
   steadyWindowStorage.set(LEFT, { phone, challengeId, words })
 }
 
