@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, refuseCall } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { lookUp, sendOnce, type Outcome } from '@/api/send-once'
 import { isObjectRecord } from '@/lib/object-record'
@@ -72,6 +72,15 @@ export const checkWithdrawalRequest = async (
   pending: PendingWithdrawal,
 ): Promise<WithdrawalOutcome> => outcomeOf(await lookUp(() => ask(identity, pending)), pending)
 
+/**
+ * For a request that was refused before, as its creator has read. "Not now" only says so once more: they may go on asking, since
+ * whatever they ask for next goes under the same id.
+ */
+function refuseAgain(error: unknown): never {
+  const { status, serverCode } = failureFacts(error)
+  throw status === 429 ? refuseCall('rate_limited', 'refused again', { status: 409, serverCode }) : error
+}
+
 /** The same request is the same withdrawal, however often it is sent. */
 export async function postWithdrawal(
   identity: WithdrawalIdentity,
@@ -87,7 +96,8 @@ export async function postWithdrawal(
   }
   async function send(): Promise<WithdrawalRecord> {
     const order = { method: 'POST', body: JSON.stringify(body) }
-    const { data } = await getConsumerApiClient().request('/api/v1/withdrawals', order)
+    const sent = getConsumerApiClient().request('/api/v1/withdrawals', order)
+    const { data } = await (pending.refusedAtMs ? sent.catch(refuseAgain) : sent)
     const record = identity.current() && answerTo(data, pending) ? matchRecord(data, pending) : null
     if (!record) throw new Error('withdrawal_unconfirmed')
     return record

@@ -136,6 +136,17 @@ it.each([
   },
 )
 
+it('locks nothing while the server takes no requests', async () => {
+  await phone.fail({ ...POST, does: 'refuse', status: 429, code: 'unheard_of', times: 2 })
+  for (const amountCents of [500, 600]) {
+    const refused = await submitWithdrawal(amountCents, 'wechat')
+    expect(refused).toMatchObject(REFUSED)
+    if (refused.kind === 'failed' && refused.pending) await forgetWithdrawal(refused.pending)
+  }
+  expect(await submitWithdrawal(900, 'alipay')).toMatchObject({ kind: 'confirmed' })
+  expect([new Set(posts().map(({ body }) => body.clientRequestId)).size, await readTaken()]).toEqual([1, [900]])
+})
+
 it('pays out once when another amount is asked for while a refused try is on its way', async () => {
   const { arrive } = await refuseBeforeArrival(409)
   // Nothing is locked meanwhile.
