@@ -217,6 +217,18 @@ it('tells an order that is gone from one that could not be read', async () => {
   expect(await fetchPointOrder('o')).toEqual({ ok: false, unavailable: false })
 })
 
+it.each([
+  [{ state: 'pending', paymentState: 'succeeded' }, true],
+  [{ state: 'new', paymentState: 'refunded' }, true],
+  [{ state: 'pending', paymentState: 'pending' }, false],
+])('believes an order only once its payment has ended while the provider can’t be asked: %o', async (states, ok) => {
+  Object.assign(answers, {
+    reconcile: new ApiClientError('unknown_error', '', { status: 503 }),
+    o: { ...open, ...states },
+  })
+  expect(await fetchPointOrder('o', true)).toMatchObject({ ok })
+})
+
 it('offers the wallets that can be used, and says why others can not', async () => {
   const both = decodePaymentCapability(capability)
   const usable = (await listPaymentMethods(both, true, 'wechat')).filter(({ disabled }) => !disabled)

@@ -82,6 +82,8 @@ const pay = (request: Partial<OrderCheckout> = {}) =>
   checkoutProductionOrder({ orderId: ' o ', route: 'wechat', expectedAmountMinor: 900, ended: null, ...request })
 
 const GONE = refusal(404, 'not_found')
+const DOWN = refusal(503, 'provider_unavailable')
+const FILMED = { ...open, state: 'in_production' }
 const UNCLEAR = '支付结果暂未确认，请查询订单状态。'
 const cases: [name: string, server: object, request: Partial<OrderCheckout>, told: string, opened: number][] = [
   ['paid in a wallet', {}, {}, '承制订单已支付。', 1],
@@ -129,6 +131,9 @@ const cases: [name: string, server: object, request: Partial<OrderCheckout>, tol
   ['a server that is too busy', { checkout: refusal(429, 'rate_limited') }, {}, '承制支付未被受理，未完成支付。', 0],
   ['a lost answer', { checkout: new Error('lost') }, {}, UNCLEAR, 0],
   ['a lost check', { reconcile: new Error('lost') }, {}, UNCLEAR, 1],
+  ['money that went back', { reconcile: { ...open, state: 'refunded' } }, {}, UNCLEAR, 1],
+  ['a film that is made, and a silent provider', { reconcile: DOWN, o: FILMED }, {}, '承制订单已支付。', 1],
+  ['a silent provider, and an order that is gone', { reconcile: DOWN, o: GONE }, {}, UNCLEAR, 1],
 ]
 it.each(cases)('pays for a production: %s', async (_name, server, request, message, times) => {
   Object.assign(answers, server)
