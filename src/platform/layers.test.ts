@@ -99,7 +99,10 @@ it('takes no second tap for what lies below a layer that has just gone', async (
   tap(opener, 600)
   open.push('question')
   await settle()
-  tap(stack.get('#question button').element, 600)
+  const send = stack.get('#question button').element
+  tap(send, 600)
+  // It shows now that it waits.
+  send.replaceWith('…')
   open.length = 0
   await settle()
   tap(opener, 610)

@@ -13,8 +13,8 @@ it('withdraws its own toast only', () => {
   const withdrawFirst = showToast({ text: '刷新失败' })
   vi.advanceTimersByTime(1500)
   showToast({ text: '已收藏' })
-  withdrawFirst()
   vi.advanceTimersByTime(1500)
+  withdrawFirst()
   expect(state.toast?.text).toBe('已收藏')
   vi.advanceTimersByTime(500)
   expect(state.toast).toBeUndefined()
@@ -90,15 +90,46 @@ it('takes away what was only said in passing, and nothing that has failed', () =
   expect(state.toasts.map(({ text }) => text)).toEqual(['《月光》：保存失败'])
 })
 
-it('reads each line once to people who hear the screen', async () => {
+it('reads each line once to people who hear the screen, and keeps the box while any line of it is there', async () => {
   const layer = mount(MessageLayer)
   const lines = () => layer.findAll('[role=status][aria-atomic=false] p').map(({ element }) => element)
   messages.showToast(fail('甲'))
   await nextTick()
   const [first] = lines()
-  messages.showToast(fail('乙'))
+  messages.showToast({ text: '已收藏', position: 'bottom' })
   await nextTick()
   expect([lines().length, lines()[0]]).toEqual([2, first])
+  messages.showToast(fail('甲'))
+  await nextTick()
+  expect(layer.get('.toast--center').text()).toBe('已收藏甲')
+  messages.hideToast()
+
+  messages.showToast({ text: '下载中 10%', icon: 'loading' })
+  await nextTick()
+  const box = layer.get('.toast').element
+  const withdraw = messages.showToast({ text: '下载中 50%', icon: 'loading' })
+  await nextTick()
+  expect([layer.get('.toast').element, box.textContent]).toEqual([box, '下载中 50%'])
+  withdraw()
+  layer.unmount()
+})
+
+it('keeps what is told in sight when the keyboard makes the screen smaller', async () => {
+  let height = 640
+  const layer = mount(MessageLayer, { attachTo: document.body })
+  const box = () => layer.get<HTMLElement>('.toast')
+  const top = () => height / 2 - 80 + Number.parseFloat(box().element.style.getPropertyValue('--shift'))
+  vi.spyOn(layer.element, 'getBoundingClientRect').mockImplementation(() => new DOMRect(0, 0, 360, height))
+  document.elementsFromPoint = (_x, y) => (y > 250 ? [document.createElement('button')] : [])
+  messages.showToast(fail('甲'))
+  await nextTick()
+  vi.spyOn(box().element, 'getBoundingClientRect').mockImplementation(() => new DOMRect(60, top(), 240, 160))
+  await vi.advanceTimersByTimeAsync(500)
+  expect(top()).toBeLessThan(90)
+  height = 340
+  window.dispatchEvent(new Event('resize'))
+  await vi.advanceTimersByTimeAsync(500)
+  expect(top()).toBeGreaterThan(0)
   messages.hideToast()
   layer.unmount()
 })
@@ -157,5 +188,22 @@ it('holds the focus while it asks, and gives it back', async () => {
   expect(await answer).toBe('cancelled')
   expect(document.activeElement).toBe(pageButton)
   expect(pageButton.hasAttribute('inert')).toBe(false)
+  frame.unmount()
+})
+
+it('drops the second tap on an answer, not one on the page right after a tap beside the question', async () => {
+  const frame = mount(() => h('div', [h('button', '页面'), h(MessageLayer)]), { attachTo: document.body })
+  const pageButton = frame.get('button').element
+  let taps = 0
+  pageButton.addEventListener('click', () => (taps += 1))
+  for (const place of ['.scrim', '.modal']) {
+    void messages.showModal({ title: '退出登录？' })
+    await nextTick()
+    frame.get(place).element.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    messages.cancelOpenModal()
+    await nextTick()
+    pageButton.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+    expect(taps).toBe(1)
+  }
   frame.unmount()
 })
