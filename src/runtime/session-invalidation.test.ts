@@ -1,5 +1,5 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
-import { getConsumerSession } from '@/api/consumer-auth'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { ACCOUNT_CLOSING } from '@/api/session-holder'
 import { getAccountState } from '@/features/account/account-state'
 import { markSigningOut } from '@/features/account/sign-out-flag'
@@ -92,17 +92,20 @@ it('shows the next person nothing that was told to the one before, and all that 
   expect(messages.state.toast).toBeUndefined()
   messages.showToast({ text: '请重新登录' })
   await settled()
-  endSession()
   expect(messages.state.toast?.text).toBe('请重新登录')
   messages.hideToast()
 })
 
-it('does nothing when a stored session is refused at the start', async () => {
+it('lets a guest read on when a stored session is refused at the start', async () => {
   await stayOn('/pages/me/settings')
   getConsumerSession().setSession({ accessToken: '', refreshToken: 'refused' })
-  endSession()
+  messages.showToast({ text: '已复制' })
+  vi.stubGlobal('fetch', async () => new Response('{}', { status: 401 }))
+  await expect(getConsumerApiClient().refreshSession()).rejects.toThrow()
   await settled()
-  expect(seen).toEqual([])
+  expect([seen, messages.state.toast?.text]).toEqual([[], '已复制'])
+  messages.hideToast()
+  vi.unstubAllGlobals()
 })
 
 it('knows who is signed in when a window takes over the session of another one', async () => {

@@ -61,3 +61,11 @@ it.each([
   await tellFailure('设备', Promise.resolve(ending))
   expect(messages.state.toast?.text).toBe(hears)
 })
+
+it('leaves nothing old beside the answer to a new try, although a field of the phone itself gives no tap', async () => {
+  openPageSetup(() => true)
+  await tellFailure('评论', Promise.resolve('网络异常'))
+  await tellFailure('评论', Promise.resolve(null))
+  messages.showToast({ text: '评论已发布' })
+  expect(messages.state.toasts.map(({ text }) => text)).toEqual(['评论已发布'])
+})
