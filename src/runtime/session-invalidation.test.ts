@@ -101,7 +101,7 @@ it('lets a guest read on when a stored session is refused at the start', async (
   getConsumerSession().setSession({ accessToken: '', refreshToken: 'refused' })
   messages.showToast({ text: '已复制' })
   vi.stubGlobal('fetch', async () => new Response('{}', { status: 401 }))
-  await expect(getConsumerApiClient().refreshSession()).rejects.toThrow()
+  await expect(getConsumerApiClient().refreshSession()).rejects.toMatchObject({ status: 401 })
   await settled()
   expect([seen, messages.state.toast?.text]).toEqual([[], '已复制'])
   messages.hideToast()

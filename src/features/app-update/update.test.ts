@@ -9,6 +9,7 @@ import { storage } from '@/platform/storage'
 import { openCreationPhone, type CreationPhone } from '../../../tests/support/creation-phone'
 import { chooseUpdatePlan, decodeCheckUpdateReply } from './check-reply'
 import { matchesDigest } from './package-digest'
+import { isRestartPending } from './pending-restart'
 import { runAppUpdate } from './update'
 
 let phone: CreationPhone
@@ -47,7 +48,8 @@ beforeEach(async () => {
 })
 afterEach(() => {
   messages.unmount()
-  storage.remove('lumo.app-update.pending-restart.v1')
+  // For another phone nothing waits for a restart: the next file's tests would find it.
+  isRestartPending(1, 1)
   storage.remove('lumo.app-update.last-silent-check')
   phone.close()
 })
