@@ -200,6 +200,23 @@ it('says why nobody opens who was drawn, while somebody else is given the role',
   expect([library.preview, library.error]).toEqual([null, '上次人物选择仍在处理中，请稍后重试'])
 })
 
+it.each([404, 409])('lets a choice be made anew that the server refuses for good with a %i', async (status) => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('direct')
+  const { library } = await app.openReady(productionId, owner)
+  await library.openLibraryItem('person-qinghe')
+  const path = app.pathOf(productionId, 'person-uses')
+  await app.order({ path, method: 'POST', does: 'refuse', status, code: 'unheard_of', isFinal: true, times: 1 })
+  await library.confirm()
+  expect([library.pending, library.error]).toEqual([true, '确认未完成，请重试'])
+  await library.recover(true)
+  expect([library.pending, library.error]).toEqual([false, '人物资料已变化，请重新确认'])
+  app.asked.length = 0
+  await library.confirm()
+  expect([library.pending, library.error]).toEqual([true, ''])
+  expect(app.sentTo('POST').filter((one) => one.endsWith('/person-use-views'))).toHaveLength(1)
+})
+
 it('asks for something else when the server never heard of the first wish', async () => {
   const owner = await app.signIn('linwan')
   const productionId = await app.produce('staged')

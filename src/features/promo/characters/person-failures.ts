@@ -1,4 +1,4 @@
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts, isRefusal, isStillAtIt } from '@/api/api-client-error'
 import { NOT_ADMITTED, refusalOf, toPromoWorkbenchError } from '../workbench/workbench-error'
 
 function isConflict(failure: unknown, ...codes: string[]): boolean {
@@ -12,6 +12,9 @@ export function isRefused(failure: unknown): boolean {
   const isTold = toPromoWorkbenchError(failure).kind !== 'pending'
   return (isTold && refusalOf(failure) === 'content') || isConflict(failure, NOT_ADMITTED)
 }
+
+/** The server won't give the role to this person, or not as they were looked at: they can only be confirmed anew. */
+export const isChoiceRefused = (failure: unknown): boolean => refusalOf(failure) !== undefined && !isStillAtIt(failure)
 
 /** The story has changed since the person was looked at. */
 export const isRoleChanged = (failure: unknown): boolean =>
