@@ -64,6 +64,15 @@ it.each(['nobody', 'somebody'])(
   },
 )
 
+it('asks once for the next persons when they can’t be read', async () => {
+  const owner = await app.signIn('linwan')
+  const { library } = await app.openReady(await app.produce('direct'), owner)
+  await app.order({ path: app.pathOf('*', 'persons'), does: 'refuse', status: 503 })
+  app.asked.length = 0
+  await library.refresh(true)
+  expect([library.moreState, app.sentTo('/persons?').length]).toEqual(['failed', 1])
+})
+
 it('stops asking for persons when the server only repeats them', async () => {
   const owner = await app.signIn('linwan')
   const productionId = await app.produce('direct')

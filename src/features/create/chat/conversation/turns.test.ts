@@ -38,6 +38,16 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
+/** Reads replies aloud. */
+const createReader = () => ({
+  captureRequest: () => ({ autoRead: true, generation: 3, deferAudio: true }),
+  expectTurn: vi.fn(),
+  expectRef: vi.fn(),
+  onReady: vi.fn(),
+  onError: vi.fn(),
+  interrupt: vi.fn(),
+})
+
 /** Ends every stream with this. */
 function answerWith(server: TestInterviewer, answer: (handlers: ChatStreamHandlers) => void): void {
   server.api.openStream = (_request, handlers) => {
@@ -154,11 +164,13 @@ it('shows a reply as it grows when the page comes back while its message is stil
   expect(look(chat)[1]).toMatch(/^记者：后来.*…$/)
 })
 
-it('sends a text whose writer leaves right after it, and shows its reply when they are back', async () => {
+it('sends a text whose writer leaves right after it, reads nothing on aloud, and shows its reply when they are back', async () => {
   const server = createTestInterviewer()
-  const chat = await open(server)
+  const autoRead = createReader()
+  const chat = await open(server, { autoRead })
   void chat.send(TEXT)
   chat.interruptStream('page-hide')
+  expect(autoRead.interrupt).toHaveBeenLastCalledWith('page-hide')
   await seconds(3)
   expect(server.countOf(TEXT)).toBe(1)
   await answered(chat.restore())
@@ -448,15 +460,8 @@ it('reads the last part of a reply aloud, unless the user has gone on', async ()
   const server = createTestInterviewer()
   const result: TurnResult = { reply: '好', replySeq: 7, lastSeq: 7, userMessageEventId: 'e', messageSeq: 6 }
   answerWith(server, ({ onDone }) => onDone(result))
-  const expectRef = vi.fn()
-  const autoRead = {
-    captureRequest: () => ({ autoRead: true, generation: 3, deferAudio: true }),
-    expectTurn: vi.fn(),
-    expectRef,
-    onReady: vi.fn(),
-    onError: vi.fn(),
-    interrupt: vi.fn(),
-  }
+  const autoRead = createReader()
+  const { expectRef } = autoRead
   const chat = await open(server, { autoRead })
   await answered(chat.send(TEXT))
   expect(expectRef).toHaveBeenCalledWith({ kind: 'message', seq: 7 }, 3)
