@@ -39,17 +39,17 @@ function checkPlace({ server, faults }: Walk, { conversation }: WalkPage): void 
     faults.push(`stays in ${conversation.currentChatId.value} instead of ${last}`)
 }
 
-/** So long a page looks for a text that nobody has heard of. Then that has a button until the talk is read again. */
-const LOOKED_FOR_MS = 300_000
-
-/** A text that this page has sent, and that an earlier chat has answered late, stands there with its answer. */
+/**
+ * A text that this page has sent, and that an earlier chat has answered late, stands there with its answer. If the server hadn't
+ * heard of it when the page looked for it, it can be sent again until the talk is read anew.
+ */
 function checkAnswers({ server, faults }: Walk, { rows, seen, conversation }: WalkPage): void {
   const { value: shown } = rows
-  for (const { attemptId, chatId, words, eventId, replySeq, acceptedAt } of server.messages) {
+  for (const { attemptId, chatId, words, eventId, replySeq } of server.messages) {
     const isAbove = chatId !== conversation.currentChatId.value && conversation.isInTalk(chatId)
     if (!replySeq || !isAbove || !seen.sent.has(attemptId)) continue
     const index = shown.findIndex(({ role, content }) => role === 'user' && content === words)
-    if (acceptedAt - (shown[index]?.timestamp ?? 0) > LOOKED_FOR_MS) continue
+    if (shown[index]?.status?.action === 'resend') continue
     const next = shown[index + 1]
     const isAnswered = next?.role === 'assistant' && next.content !== ''
     const hasAnswer = isAnswered || shown.some(({ replyToUserMessageEventId }) => replyToUserMessageEventId === eventId)

@@ -29,7 +29,6 @@ interface Message {
   /** Taken, and never begun: it costs nothing and may be sent once more. */
   isUnbegun: boolean
   eventId: string
-  acceptedAt: number
   seq: number
   replySeq?: number
   /** How far the story was with the answer; 0 before it. */
@@ -178,7 +177,6 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat }: Se
       words,
       isUnbegun: !item.voice && isUnlucky(),
       eventId,
-      acceptedAt: Date.now(),
       seq: 0,
       storyAt: 0,
     }
