@@ -64,6 +64,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     state.restoreState = 'loading'
     const isNewest = core.capture('restoreVersion')
     const isWanted = (): boolean => isNewest() && options.isSessionCurrent?.() !== false
+    const wasWriting = parts.input.isOnItsWay()
     for (let selection = options.selection; isWanted(); selection = undefined) {
       const run: Run = {
         options,
@@ -82,8 +83,8 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
         }
       }
       // Nobody has written, so the selection is outdated: the caller begins anew with another one.
-      if (run.isUntouched() && run.selection === options.selection) break
-      // Somebody has begun to write, which may have opened a new chat. Their message goes first, then the rest is read.
+      if (!wasWriting && run.isUntouched() && run.selection === options.selection) break
+      // Somebody has written, which may have opened a new chat. Their message goes first, then the rest is read.
       await parts.input.settled()
     }
     return 'superseded'

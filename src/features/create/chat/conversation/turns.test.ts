@@ -8,6 +8,7 @@ import {
   setContinuationReturn,
 } from '../../billing/points-continuation'
 import type { InputIntent, TurnResult } from '../api/chat-records'
+import { createChatWindowScope } from '../records/chat-window-scope'
 import { listPendingTurns, savePendingTurn } from '../records/pending-turns'
 import type { ChatStreamHandlers } from '../stream/reply-stream-types'
 import type { CreateChatConversationOptions } from './conversation-types'
@@ -185,6 +186,20 @@ it('shows a reply as it grows when its reader was away only while their text was
   await seconds(1)
   expect(look(chat)[1]).toMatch(/^记者：后来.*…$/)
   expect(chat.isAIThinking.value).toBe(true)
+})
+
+it('reads a chat that could not be read before when its writer is back before their text has arrived', async () => {
+  const server = createTestInterviewer()
+  const windowScope = createChatWindowScope()
+  server.setOnline(false)
+  const chat = await open(server, { windowScope })
+  server.setOnline(true)
+  void chat.send(TEXT)
+  chat.interruptStream('page-hide')
+  const selection = windowScope.captureSelection(owner)
+  expect(await answered(chat.restore({ selection }))).toBe('applied')
+  await seconds(3)
+  expect(look(chat)).toEqual([MINE, ANSWER])
 })
 
 it('tells the page when a reply has come while nobody was looking, and only once', async () => {
