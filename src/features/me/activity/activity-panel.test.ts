@@ -139,7 +139,14 @@ it('offers to read on when the first pages are empty and more follow', async () 
   panel = openPanel({ metric: 'likes' })
   await vi.advanceTimersByTimeAsync(2000)
   expect(panel.view.text()).toBe('加载更多')
-  await panel.press('加载更多')
+  isBroken = true
+  const pressed = panel.press('加载更多')
+  await flushPromises()
+  expect(panel.view.text()).toBe('加载中…')
+  await pressed
+  expect(panel.view.text()).toBe('暂时无法加载点赞重试')
+  isBroken = false
+  await panel.press('重试')
   expect(panel.titles()).toEqual(['likes-1', 'likes-2'])
 })
 
