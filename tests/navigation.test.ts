@@ -109,8 +109,8 @@ it('opens a shared path in the browser without showing another page first', asyn
     Object.assign(window, { readSeenPages: () => [...seen] })
   })
   await page.goto(`${origin}/pages/h5/share-page?releaseId=r1`)
-  await expect.poll(shownPage(page)).toBe('/pages/h5/share-page?releaseId=r1')
-  expect(page.url()).toBe(`${origin}/#/pages/h5/share-page?releaseId=r1`)
+  await expect.poll(shownPage(page)).toBe('/pages/h5/share-page?id=r1')
+  expect(page.url()).toBe(`${origin}/#/pages/h5/share-page?id=r1`)
   expect(await page.evaluate('readSeenPages()')).toEqual(['pages/h5/share-page'])
 })
 
