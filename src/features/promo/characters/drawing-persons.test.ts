@@ -217,6 +217,25 @@ it.each([404, 409])('lets a choice be made anew that the server refuses for good
   expect(app.sentTo('POST').filter((one) => one.endsWith('/person-use-views'))).toHaveLength(1)
 })
 
+it('looks at somebody anew whose earlier view can not be taken over any more', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('direct')
+  const { library } = await app.openReady(productionId, owner)
+  await library.openLibraryItem('person-qinghe')
+  const order = {
+    path: app.pathOf(productionId, 'person-use-views'),
+    method: 'POST',
+    does: 'refuse',
+    times: 1,
+  } as const
+  await app.order({ ...order, status: 503 })
+  await library.confirm()
+  expect(library.pending).toBe(true)
+  await app.order({ ...order, status: 409, code: 'promo_review_person_preview_reuse_unavailable' })
+  await library.recover(true)
+  expect([library.pending, library.error]).toEqual([false, '人物资料已变化，请重新确认'])
+})
+
 it('asks for something else when the server never heard of the first wish', async () => {
   const owner = await app.signIn('linwan')
   const productionId = await app.produce('staged')

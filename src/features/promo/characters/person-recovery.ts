@@ -4,7 +4,7 @@ import type { PersonActivity } from './person-activity'
 import type { PersonWorkbenchClient } from './person-client'
 import type { IsCurrent, PersonCurrency } from './person-currency'
 import type { PersonEntry } from './person-entry'
-import { isChoiceRefused, isRefused, isUseMissing, unlessMissing } from './person-failures'
+import { isChoiceRefused, isRefused, isReuseRefused, isUseMissing, unlessMissing } from './person-failures'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonPreview, RecoveryRound } from './person-library-types'
 import { drawnKeyOf, isPreparatory, isSent, operationKeyOf, type PendingPersonOperation } from './person-operations'
@@ -145,7 +145,7 @@ export function createPersonRecovery(options: RecoveryOptions) {
     }
     // As long as a choice is pending, nobody who was drawn can be looked at.
     const isUnknownChoice = pending?.kind === 'confirm' && !uses.find(operationKeyOf(pending))
-    if (round.isForced && isUnknownChoice && isChoiceRefused(failure)) {
+    if (round.isForced && pending && (isReuseRefused(failure) || (isUnknownChoice && isChoiceRefused(failure)))) {
       journal.write(null)
       previews.update({ view: undefined })
       activity.say('人物资料已变化，请重新确认')
