@@ -184,6 +184,8 @@ export interface SendOptions {
   /** The unsent turn that this one replaces. */
   retiredRequestId?: string
   creationDeliveryRef?: DeliveryReceipt
+  /** For an answer that is sent again: says whether its question was seen. If it wasn't, the answer stays unsent. */
+  wasQuestionSeen?: () => Promise<boolean>
   nativeWritingRetryOf?: string
   architectInvitationId?: string
   loopAnswer?: LoopAnswerRef

@@ -58,12 +58,10 @@ export function createTurnResending(core: ConversationCore, parts: ResendParts):
     const { turn, owner } = errand
     // It goes where the talk is. What it answered stands in the earlier chat.
     if (isOfEarlierChat(turn)) return isUnchanged() && send(turn.text, namesOf(turn))
-    const { creationDeliveryRef } = turn
-    if (creationDeliveryRef) {
-      const isRendered = turn.chatId !== null && (await confirm?.(turn.chatId, creationDeliveryRef.deliveryId))
-      if (!isRendered) throw new Error('resend_delivery_unconfirmed')
-    }
-    return isUnchanged() && send(turn.text, sentAgain(owner, turn))
+    const { chatId, creationDeliveryRef: question } = turn
+    const wasQuestionSeen = async (): Promise<boolean> =>
+      !question || (chatId !== null && (await confirm?.(chatId, question.deliveryId)) === true)
+    return isUnchanged() && send(turn.text, { ...sentAgain(owner, turn), wasQuestionSeen })
   }
 
   return {

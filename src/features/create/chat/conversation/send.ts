@@ -144,6 +144,9 @@ export function createTurnSending(
     const { owner } = errand
     keepPurpose(owner, errand.turn)
     if (sent.retiredRequestId) dropPurpose(owner, sent.retiredRequestId, errand.turn)
+    // The text is on its way by now, so this goes on when its writer leaves the page.
+    if (sent.wasQuestionSeen && !(await sent.wasQuestionSeen())) throw new Error('resend_delivery_unconfirmed')
+    if (!isCurrent()) return null
     const request = requestOf(errand)
     const [requestSnapshot, inputTicket] = await Promise.all([
       delivery.prepareStream?.(request),
