@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { refuseCall } from '@/api/api-client-error'
 import { pause } from '@/lib/pause'
+import type { InputIntent } from '../api/chat-records'
 import type { CreateChatConversation } from './conversation-types'
-import { createTestInterviewer, REPLY, type TestInterviewer } from './test-interviewer'
+import { CHAT_ID, createTestInterviewer, REPLY, type TestInterviewer } from './test-interviewer'
 import { createTestPhones, look } from './test-phone'
 
 const TEXT = '对'
@@ -67,4 +68,43 @@ it.each<[string, () => Promise<boolean>]>([
   expect(look(chat)).toEqual([UNSENT])
   expect(reserve).not.toHaveBeenCalled()
   expect(await answered(chat.resendPendingTurn(requestIdIn(chat), async () => true))).toBe(true)
+})
+
+it('offers no more to send an answer again whose question is over, though the server has never begun an earlier try', async () => {
+  const server = createTestInterviewer()
+  const intents: InputIntent[] = []
+  server.api.fetchInputIntents = async () => ({ items: intents, hasMore: false })
+  const chat = await open(server)
+  server.api.openStream = (_request, { onError }) => {
+    const timer = setTimeout(() => onError({ error: 'stream_transport_error' }), 500)
+    return { close: () => clearTimeout(timer), suspendReconnect: () => undefined }
+  }
+  void chat.send(TEXT, QUESTION)
+  await seconds(0.1)
+  const { clientRequestId: attemptId = '' } = server.items[0] ?? {}
+  const unbegun = { found: true, accepted: true, outcome: 'failed', turnComplete: true, executionStarted: false }
+  server.requests.set(attemptId, { ...unbegun, retryAllowed: true })
+  server.items.length = 0
+  intents.push({
+    chatId: CHAT_ID,
+    medium: 'text',
+    logicalMessageId: attemptId,
+    attemptId,
+    draftText: TEXT,
+    state: 'accepted',
+    executionState: 'terminal',
+  })
+  await seconds(5)
+  // The stand-in server answers all the same.
+  const ownRow = (): string | undefined => look(chat)[0]
+  expect(ownRow()).toBe(UNSENT)
+
+  const over = refuseCall('conflict', '', { serverCode: 'creation_input_scope_changed', status: 409 })
+  server.api.startStream = () => Promise.reject(over)
+  await answered(chat.resendPendingTurn(requestIdIn(chat), async () => true))
+  const isOver = `${MINE} [当前问题已变化，原文已保留，请按当前问题重新输入]`
+  expect(ownRow()).toBe(isOver)
+  await answered(chat.restore())
+  await seconds(5)
+  expect(ownRow()).toBe(isOver)
 })

@@ -135,7 +135,10 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
     if (own) {
       const isNews = own.clientRequestId !== attemptId || (standingOf(own) === 'unsent' && !isReturnedByServer(own))
       // A reservation says nothing about a message that lies here.
-      if (accepted && isNews) follow(replaceMessage(state.owner, own, underAttempt(own, chatId, attemptId)))
+      if (!accepted || !isNews) return
+      // If the server never begins this attempt either, the question that the text answers is still over.
+      const { inputScopeChanged } = own
+      follow(replaceMessage(state.owner, own, { ...underAttempt(own, chatId, attemptId), inputScopeChanged }))
       return
     }
     // The history tells of what is over.
