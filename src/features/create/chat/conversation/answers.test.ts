@@ -1,7 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { refuseCall } from '@/api/api-client-error'
+import { encodeUtf8 } from '@/lib/encoding'
 import { pause } from '@/lib/pause'
+import { sha256Hex } from '@/lib/sha256'
 import type { InputIntent } from '../api/chat-records'
+import type { CreationDeliveryState } from '../creation-delivery-decode'
+import { creationReplyDeliveryOf } from '../messages/delivery-binding'
 import type { CreateChatConversation } from './conversation-types'
 import { CHAT_ID, createTestInterviewer, REPLY, type TestInterviewer } from './test-interviewer'
 import { createTestPhones, look } from './test-phone'
@@ -107,4 +111,65 @@ it('offers no more to send an answer again whose question is over, though the se
   await answered(chat.restore())
   await seconds(5)
   expect(ownRow()).toBe(isOver)
+})
+
+const asked: CreationDeliveryState = {
+  status: 'found',
+  currentDeliveryId: 'question',
+  items: [
+    {
+      delivery: { deliveryId: 'question', questionText: REPLY } as never,
+      sourceStatus: 'current',
+      questionActive: true,
+      replyBinding: { kind: 'message', seq: 2, textHash: sha256Hex(encodeUtf8(REPLY)) },
+    },
+  ],
+}
+
+/** A chat in which a question was put. The calls for its questions get lost until `isReachable`. */
+async function openAsked() {
+  const server = createTestInterviewer()
+  server.write('你好')
+  await seconds(3)
+  const line = { isReachable: false, calls: 0 }
+  server.api.fetchCreationDeliveries = async () => {
+    line.calls += 1
+    if (!line.isReachable) throw refuseCall('network_error', '')
+    return asked
+  }
+  const chat = await open(server)
+  const questionId = (): string | undefined =>
+    chat.messages.value.flatMap((row) => creationReplyDeliveryOf(row) ?? [])[0]?.deliveryId
+  return { server, chat, line, questionId }
+}
+
+it('finds the open question after the call for it was lost, asking at growing distances', async () => {
+  const { line, questionId } = await openAsked()
+  await seconds(5.5)
+  expect([line.calls, questionId()]).toEqual([3, undefined])
+  line.isReachable = true
+  await seconds(1)
+  expect([line.calls, questionId()]).toEqual([4, 'question'])
+  await seconds(600)
+  expect(line.calls).toBe(4)
+})
+
+it.each<[string, (chat: CreateChatConversation) => unknown]>([
+  ['the page is left', (chat) => chat.interruptStream('page-hide')],
+  ['its person leaves', (chat) => chat.leaveOwner()],
+  ['the page is closed', (chat) => chat.dispose()],
+])('asks no more for the questions of a chat when %s', async (_case, leave) => {
+  const { chat, line } = await openAsked()
+  leave(chat)
+  await seconds(600)
+  expect(line.calls).toBe(1)
+})
+
+it('asks once at a time for the questions of a chat, however often it was read', async () => {
+  const { chat, line } = await openAsked()
+  for (let count = 0; count < 4; count += 1) void chat.refreshLatest()
+  await seconds(0.5)
+  line.calls = 0
+  await seconds(1)
+  expect(line.calls).toBe(1)
 })

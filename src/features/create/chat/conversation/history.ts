@@ -1,3 +1,4 @@
+import { pause } from '@/lib/pause'
 import type { ChatRecord, HistoryItem, ChatMessagePage, StoryCard, TurnResult } from '../api/chat-records'
 import type { DeliveryRead } from '../api/creation-chat-api'
 import type { CreationDeliveryState } from '../creation-delivery-decode'
@@ -10,6 +11,7 @@ import type { ChatDisplayMessage } from '../messages/display-message'
 import { keepUnchangedRows, type Rows } from '../messages/row-list'
 import { readChatPointer } from '../records/chat-pointer'
 import type { ChatTarget } from './chat-target'
+import type { DeliveryRestore } from './conversation-types'
 import { dedupeDeliveryEntries, mergeLatestPage, withWelcomeEntry } from './rows'
 import type { ConversationCore } from './state'
 import { decideStoryCards, projectStoryCards } from './story-cards'
@@ -17,6 +19,10 @@ import { decideStoryCards, projectStoryCards } from './story-cards'
 const PAGE_SIZE = 50
 /** A message and its replies never fill it. */
 const TURN_LIMIT = 200
+
+/** Between two calls for the questions of a chat when the first was lost. Each pause is twice as long as the one before. */
+const FIRST_PAUSE_MS = 1000
+const LONGEST_PAUSE_MS = 60_000
 
 export const HISTORY_FAILED = '历史加载失败，请重试。'
 
@@ -49,13 +55,23 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
       .catch((): CreationDeliveryState => ({ status: 'unknown', message: '故事交付暂时无法读取' }))
   }
 
-  function noteDeliveries(chatId: string, deliveries: CreationDeliveryState): void {
-    state.creationDeliveryRestore = {
+  function noteDeliveries(chatId: string, deliveries: CreationDeliveryState, lostReads = 0): void {
+    const noted: DeliveryRestore = {
       chatId,
       status: deliveries.status,
       deliveryIds: deliveries.status === 'found' ? deliveries.items.map((item) => item.delivery.deliveryId) : [],
       ...('focusStoryId' in deliveries && { focusStoryId: deliveries.focusStoryId }),
     }
+    state.creationDeliveryRestore = noted
+    if (noted.status === 'unknown') void readDeliveriesLater(noted, lostReads)
+  }
+
+  /** The answer to a question that the page doesn't know leaves as an ordinary text, and the interviewer asks again. */
+  async function readDeliveriesLater(unknown: DeliveryRestore, lostReads: number): Promise<void> {
+    const isHere = core.capture('owner', 'chat', 'interruptEpoch')
+    const isNewest = (): boolean => isHere() && state.creationDeliveryRestore === unknown
+    await pause(Math.min(FIRST_PAUSE_MS * 2 ** lostReads, LONGEST_PAUSE_MS))
+    if (isNewest()) await refreshDeliveries(unknown.chatId, isNewest, lostReads + 1)
   }
 
   function resolveWelcome(chatId: string, sources: readonly WelcomeSource[]): WelcomeMessage | null {
@@ -100,10 +116,10 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
   }
 
   /** Asks again which story a chat is about, and which questions are open in it. */
-  async function refreshDeliveries(chatId: string, isCurrent: () => boolean): Promise<void> {
+  async function refreshDeliveries(chatId: string, isCurrent: () => boolean, lostReads = 0): Promise<void> {
     const deliveries = await readDeliveries(chatId)
     if (!isCurrent()) return
-    noteDeliveries(chatId, deliveries)
+    noteDeliveries(chatId, deliveries, lostReads)
     if (deliveries.status === 'found') state.history = bindCreationDeliveries(state.history, deliveries)
   }
 
