@@ -9,6 +9,11 @@ const hasEnded = ({ state }: PromoCreationRecord): boolean => state === 'abandon
 /** Finds a production, or creates it, once: the key of a creation is written down before it is sent. */
 export function createEntering(core: PreparationClientCore) {
   const { source, wanted, ownerId, request, read, remember, adopt, record } = core
+  /**
+   * The last key, if the server may still be at work on a try that it has refused. The next try goes under it once more. It isn't
+   * stored: a stored key would be sent again before anybody looks for productions from other phones.
+   */
+  let refusedKey: string | undefined
 
   const create = (operationKey: string, origin: string, expectedInitialPoints?: number | null): Promise<unknown> =>
     request(PROMO_CREATIONS_PATH, {
@@ -59,11 +64,13 @@ export function createEntering(core: PreparationClientCore) {
   }
 
   async function createRecorded(expectedInitialPoints?: number | null): Promise<PromoCreationRecord> {
-    const key = record().createKey ?? core.findCreateKey() ?? newKey()
+    const key = record().createKey ?? core.findCreateKey() ?? newKey(refusedKey)
     if (!record().createKey) remember({ createKey: key })
     const { origin } = record().source
     const send = () => create(key, origin, expectedInitialPoints)
     const outcome = await sendOnce({ key, send, ask: () => findByKey(key) })
+    const mayArrive = outcome.kind === 'refused' && outcome.isUnheardOf && key !== refusedKey
+    refusedKey = mayArrive ? key : undefined
     if (outcome.kind === 'done') return adopt(outcome.data)
     if (outcome.kind === 'refused') remember({ createKey: null })
     throw outcome.error
@@ -87,6 +94,7 @@ export function createEntering(core: PreparationClientCore) {
     }
     const open = record().createKey ? undefined : await findOpen()
     if (open) {
+      refusedKey = undefined
       remember({ productionId: open.id })
       return read()
     }

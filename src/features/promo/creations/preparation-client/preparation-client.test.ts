@@ -94,6 +94,37 @@ it.each([401, 403, 409, 410, 429])(
   },
 )
 
+// Browsers repeat a call whose connection breaks, and its second half may be refused while the server is at work on the first.
+it.each([409, 429])('asks once more under a key whose refusal may not be meant: %i', async (status) => {
+  const refusal = { status, code: 'unheard_of' }
+  answers = {
+    'GET ': [{ body: { items: [] } }],
+    'POST ': [refusal, refusal, refusal, { body: creation() }],
+    'GET /by-operation/*': [{ status: 404, code: 'promo_review_not_found' }],
+  }
+  const client = open()
+  for (let tries = 0; tries < 3; tries += 1) await expect(client.enter()).rejects.toMatchObject({ status })
+  expect(await client.enter()).toMatchObject({ id: 'creation' })
+  const [first, second, third, fourth] = sentTo('POST ').map(({ operation_key: key }) => key)
+  expect([second === first, third === first, fourth === third]).toEqual([true, false, true])
+})
+
+it('looks at the list after a refusal, and begins the next production under a new key', async () => {
+  answers = {
+    'GET ': [{ body: { items: [] } }, { body: { items: [creation()] } }, { body: { items: [] } }],
+    'POST ': [{ status: 409, code: 'unheard_of' }, { body: creation({ id: 'next' }) }],
+    'GET /by-operation/*': [{ status: 404, code: 'promo_review_not_found' }],
+    'GET /creation': [{ body: creation() }, { body: creation({ revision: 2, state: 'abandoned' }) }],
+  }
+  const client = open()
+  await expect(client.enter()).rejects.toMatchObject({ status: 409 })
+  expect(await client.enter()).toMatchObject({ id: 'creation' })
+  getPromoCache('owner').clear()
+  expect(await client.enter()).toMatchObject({ id: 'next' })
+  const [first, second] = sentTo('POST ')
+  expect(second?.operation_key).not.toBe(first?.operation_key)
+})
+
 it('creates a production once, though two windows ask for it', async () => {
   answers = { 'GET ': [{ body: { items: [] } }], 'POST ': ['lost'] }
   const windows = [open(), open()]
