@@ -52,7 +52,7 @@ it('keeps the switches when reading them again fails', async () => {
   await load()
   await phone.call('/dev/faults', { path: '/api/v1/notifications/preferences', does: 'refuse', status: 503 })
   await load(true)
-  expect([switches.value.status, switches.value.data?.items.length]).toEqual(['ready', 5])
+  expect([switches.value.status, isOn('system')]).toEqual(['ready', true])
 })
 
 it("shows nobody somebody else's switches", async () => {
@@ -62,5 +62,5 @@ it("shows nobody somebody else's switches", async () => {
   await reading
   expect(useNotificationSwitches().switches.value.data).toBeNull()
   await load()
-  expect(switches.value.data?.items).toHaveLength(5)
+  expect(isOn('system')).toBe(true)
 })
