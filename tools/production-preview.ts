@@ -34,7 +34,7 @@ export async function previewProduction(name: BuildName): Promise<ProductionPrev
 }
 
 /** Runs in a process of its own, because the settings are read from the environment. */
-function buildProduction(name: BuildName, folder: string, settings: Record<string, string>): Promise<void> {
+export function buildProduction(name: BuildName, folder: string, settings?: Record<string, string>): Promise<void> {
   const options = ['build', '--mode', name, '--outDir', folder, '--emptyOutDir', '--logLevel', 'warn', '--bypass-lock']
   // A test run calls itself "test", and Vue would take that for development.
   const env = { ...process.env, ...settings, NODE_ENV: 'production' }

@@ -70,10 +70,14 @@ async function readReport(file: string): Promise<{ passed: number; failed: numbe
   }
 }
 
+// `npm run check` leaves out the tests. The word follows the name of the script which `tools/run.mjs` runs.
+const isCheck = process.argv[3] === 'check'
+const steps = isCheck ? STEPS.filter(({ report }) => !report) : STEPS
+
 await mkdir('.cache', { recursive: true })
-const outcomes = await Promise.all(STEPS.filter(({ isAlone }) => !isAlone).map(run))
-for (const step of STEPS.filter(({ isAlone }) => isAlone)) outcomes.push(await run(step))
+const outcomes = await Promise.all(steps.filter(({ isAlone }) => !isAlone).map(run))
+for (const step of steps.filter(({ isAlone }) => isAlone)) outcomes.push(await run(step))
 for (const { failed, output } of outcomes) if (failed) console.log(`\n${output.trim()}`)
 const sum = (key: 'passed' | 'failed'): number => outcomes.reduce((total, outcome) => total + outcome[key], 0)
-console.log(`\n${sum('passed')} passed, ${sum('failed')} failed`)
+if (!isCheck) console.log(`\n${sum('passed')} passed, ${sum('failed')} failed`)
 process.exit(sum('failed') ? 1 : 0)
