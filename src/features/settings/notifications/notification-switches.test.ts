@@ -56,7 +56,7 @@ it('keeps the switches when reading them again fails', async () => {
 })
 
 it("shows nobody somebody else's switches", async () => {
-  const { switches, load } = useNotificationSwitches()
+  const { load } = useNotificationSwitches()
   const reading = load()
   await phone.signInAs('xiaoman')
   await reading
