@@ -91,7 +91,7 @@ const payment = {
   providerReference: '4200001234567890',
 }
 /** How the purchase page's successor tells of an order in this state. */
-function outcomeOf(state: string, trouble = '') {
+function outcomeOf(state: string, trouble = '', isUnchecked = false) {
   const isPaid = state === 'succeeded'
   const order = decodePointOrder({
     orderId: 'o',
@@ -106,7 +106,7 @@ function outcomeOf(state: string, trouble = '') {
     priceSnapshot: { packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 600 },
   })
   const known = order.ok && !trouble ? order.data : null
-  const rest = { capability, doubt: null }
+  const rest = { capability, doubt: null, isUnchecked }
   return {
     view: describeOutcome({ order: known, trouble, canRefresh: trouble !== '', ...rest }),
     facts: known ? describeOrderFacts(known) : [],
@@ -170,6 +170,7 @@ export default {
     states: {
       paid: outcomeOf('succeeded'),
       open: outcomeOf('pending'),
+      unchecked: outcomeOf('pending', '', true),
       failed: outcomeOf('failed'),
       cancelled: outcomeOf('cancelled'),
       loading: { ...outcomeOf('pending'), loading: true },

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { payInApp } from './pay-in-app'
+import { isUnchecked, noteCheck, payInApp } from './pay-in-app'
 import { notifyPaymentForeground } from './payment-wait'
 
 const MINUTE_MS = 60_000
@@ -54,4 +54,20 @@ it('tells the last page that has tried, and asks no more once it has', async () 
   const before = asked
   await visitWallet(1000)
   expect([first.mock.calls, second.mock.calls, asked - before]).toEqual([[], [['paid']], 0])
+})
+
+it('believes no check that was sent before the wallet was opened', async () => {
+  const orderId = 'slow check'
+  let answer = (): void => undefined
+  const open = async () => null
+  const ask = () => Promise.reject(new Error('unavailable'))
+  const pay = () => payInApp({ orderId, ask, open, ended: null }).catch(() => null)
+  await pay()
+  const early = noteCheck(orderId, () => new Promise<void>((resolve) => (answer = resolve)))
+  await noteCheck(orderId, async () => undefined)
+  expect(isUnchecked(orderId)).toBe(false)
+  await pay()
+  answer()
+  await early
+  expect(isUnchecked(orderId)).toBe(true)
 })

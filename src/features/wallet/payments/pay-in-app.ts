@@ -26,19 +26,28 @@ let newsCount = 0
 paymentNews.add(() => void (newsCount += 1))
 
 /** The orders for which a wallet was opened, with the news there had been when the server last knew of no end. */
-const openedOrders = new Map<string, number>()
+const openedOrders = new Map<string, { knownNews: number }>()
 const UNASKED = -1
 /** It may have been paid since the server last answered. */
-const isInDoubt = (orderId: string): boolean => openedOrders.has(orderId) && openedOrders.get(orderId) !== newsCount
+const isInDoubt = (orderId: string): boolean => (openedOrders.get(orderId)?.knownNews ?? newsCount) !== newsCount
+/** A wallet was opened for it, and no check has been answered since. */
+export const isUnchecked = (orderId: string): boolean => openedOrders.get(orderId)?.knownNews === UNASKED
+
+/** Each check of an order goes through here. Its answer says nothing of a wallet that was opened after it was sent. */
+export async function noteCheck<Answer>(orderId: string, check: () => Promise<Answer>): Promise<Answer> {
+  const opened = openedOrders.get(orderId)
+  const knownNews = newsCount
+  const answer = await check()
+  if (opened) opened.knownNews = knownNews
+  return answer
+}
 
 /** Orders whose page was answered before the server knew an end, with what stops that. */
 const followed = new Map<string, () => void>()
 
 async function askServer<Outcome>({ orderId, ask }: AppPayment<Outcome>): Promise<OrderStanding<Outcome>> {
-  const knownNews = newsCount
-  const standing = await ask()
+  const standing = await noteCheck(orderId, ask)
   if (standing.hasEnded) openedOrders.delete(orderId)
-  else if (openedOrders.has(orderId)) openedOrders.set(orderId, knownNews)
   return standing
 }
 
@@ -96,7 +105,7 @@ export async function payInApp<Outcome>(payment: AppPayment<Outcome>): Promise<O
     if (!standing?.hasEnded && isSameBuyer()) {
       standing = await open()
       if (!standing) {
-        openedOrders.set(orderId, UNASKED)
+        openedOrders.set(orderId, { knownNews: UNASKED })
         if (isSameBuyer()) standing = await askServer(payment)
       }
     }

@@ -4,7 +4,7 @@ import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
 import { askProvider } from './ask-provider'
 import { handOffOrder, type HandOffRefusal } from './order-hand-off'
-import { payInApp, type OrderStanding } from './pay-in-app'
+import { isUnchecked, noteCheck, payInApp, type OrderStanding } from './pay-in-app'
 import { paymentChannelOf, type PaymentProviderCapability } from './payment-capability'
 import {
   mapCheckoutError,
@@ -193,6 +193,9 @@ export async function reconcilePointOrder(orderId: string, recoveryAction: Recov
   }
 }
 
+/** Its buyer may have paid in a wallet, and no check has been answered since. */
+export const isPointOrderUnchecked = isUnchecked
+
 const unanswered = (recoveryAction: RecoveryAction): PaymentFailure =>
   paymentFailure('unknown-outcome', '支付结果确认中，请稍后在订单记录核验，未确认前不会重复扣款。', recoveryAction)
 
@@ -205,7 +208,9 @@ export async function fetchPointOrder(
   if (!id) return { ok: false, unavailable: true }
   try {
     const path = orderPath(id)
-    const data = isReconciling ? await askProvider(path) : (await getConsumerApiClient().request(path)).data
+    const data = isReconciling
+      ? await noteCheck(id, () => askProvider(path))
+      : (await getConsumerApiClient().request(path)).data
     const order = decodePointOrder(data)
     return order.ok && order.data.orderId === id ? order : { ok: false, unavailable: false }
   } catch (error) {

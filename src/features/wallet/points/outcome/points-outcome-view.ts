@@ -18,6 +18,8 @@ export interface OutcomeState {
   capability: PaymentProviderCapability
   /** What was asked for and isn't known to have happened. */
   doubt: 'cancelling' | 'cancel' | 'payment' | null
+  /** Its buyer may have paid in a wallet, and the payment service hasn't answered since. */
+  isUnchecked: boolean
   /** Why the order could not be read. */
   trouble: string
   /** Asking again may help. */
@@ -42,6 +44,7 @@ export interface OutcomeButton {
   label: string
 }
 
+export const UNSETTLED = '暂时查不到支付结果，可稍后在订单记录查看。'
 const DOUBTS = {
   cancelling: '正在确认取消结果…',
   cancel: '暂未查到取消结果，可稍后在订单记录查看。',
@@ -65,19 +68,22 @@ export function describeOutcome(state: OutcomeState) {
   const view = describePointOrder(order ?? undefined)
   const mustAsk = doubt === 'cancel' || doubt === 'payment'
   const isTest = order?.fundsScope === 'sandbox' || capability.mode === 'sandbox'
-  const mayHelp = state.canRefresh || (order !== null && view.refreshable && !view.polling)
+  // Nobody who has just paid is told to pay. Who hasn't can still do so.
+  const isUnclear = state.isUnchecked && view.polling
+  const isUnknown = doubt === 'payment' || isUnclear
+  const mayHelp = state.canRefresh || isUnclear || (order !== null && view.refreshable && !view.polling)
   const main: OutcomeButton = view.wallet
     ? { step: 'cancel', label: '取消订单' }
     : { step: 'center', label: '返回积分中心' }
   return {
-    heading: doubt === 'payment' ? '交易结果待确认' : view.heading,
-    tone: doubt === 'payment' ? ('notice' as const) : view.tone,
+    heading: isUnknown ? '交易结果待确认' : view.heading,
+    tone: isUnknown ? ('notice' as const) : view.tone,
     description: !order && trouble ? '' : view.description,
     isSuccess: view.kind === 'success',
     amount: view.kind === 'success' && order?.pointsGranted ? `+${formatPointCount(order.pointsGranted)} 积分` : '',
     notices: [
       view.kind === 'success' && isTest ? '当前为内部资金沙箱：零真实扣款；结果以服务端回执和积分账本为准。' : '',
-      trouble || (doubt ? DOUBTS[doubt] : ''),
+      trouble || (doubt ? DOUBTS[doubt] : isUnclear ? UNSETTLED : ''),
     ].filter(Boolean),
     primary: mustAsk ? AGAIN : main,
     secondary: mustAsk ? null : nextStep(view, state),

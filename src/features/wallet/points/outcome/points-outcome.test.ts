@@ -64,6 +64,43 @@ it('lets the order speak for itself when its buyer is back from a wallet that ha
   expect([page.says()[0], messages.state.toast]).toEqual(['待付款', undefined])
 })
 
+it('asks nobody for money who has just paid while the payment service can’t be asked', async () => {
+  await phone.fail({ path: '/api/v1/point-orders/*/reconcile', does: 'refuse', status: 503 })
+  const paying = checkoutPointOrderWechat({ orderId })
+  await pass(1500)
+  await paying
+  const page = await openOutcome()
+  const { canRefresh, notices } = page.view.value
+  // Their word counts for nothing: they may have left the wallet without paying.
+  expect(page.says()).toEqual(['交易结果待确认', '取消订单', '继续支付 ¥6.00'])
+  expect([canRefresh, notices]).toEqual([true, ['暂时查不到支付结果，可稍后在订单记录查看。']])
+  page.refresh()
+  await pass(50)
+  expect([page.says()[0], page.view.value.notices]).toEqual(['交易结果待确认', notices])
+
+  const onlyLooking = await openOutcome({ from: 'points-records' })
+  expect([onlyLooking.says()[0], onlyLooking.view.value.notices]).toEqual(['待付款', []])
+
+  await fetch('http://localhost/dev/faults', { method: 'DELETE' })
+  page.refresh()
+  await pass(50)
+  expect(page.says()[0]).toBe('积分已到账')
+})
+
+it('says so no longer once the payment service knows of no money', async () => {
+  await phone.fail({ path: '/api/v1/point-orders/*/reconcile', does: 'refuse', status: 503, times: 1 })
+  phone.pose.wallet = 'leaves'
+  const paying = checkoutPointOrderWechat({ orderId })
+  await pass(1500)
+  await paying
+  const page = await openOutcome()
+  expect(page.says()[0]).toBe('交易结果待确认')
+  await pass(2500)
+  expect([...page.says(), ...page.view.value.notices]).toEqual(['待付款', '取消订单', '继续支付 ¥6.00'])
+  closePageSetups()
+  expect((await openOutcome()).says()[0]).toBe('待付款')
+})
+
 it('remembers an order that was paid as long as its points are on their way', async () => {
   const client = getConsumerApiClient()
   const ask = client.request.bind(client)

@@ -10,20 +10,19 @@ import { useReading } from '@/platform/reading'
 import { UNAVAILABLE_PAYMENT_CAPABILITY } from '../../payments/payment-capability'
 import { fetchPaymentCapability } from '../../payments/payment-route'
 import type { PointOrder } from '../../payments/point-order'
-import { fetchPointOrder } from '../../payments/point-order-checkout'
+import { fetchPointOrder, isPointOrderUnchecked } from '../../payments/point-order-checkout'
 import { describePointOrder, isPointOrderOver } from '../../payments/point-order-status'
 import { createPollWindow } from '../../payments/poll-window'
 import { notifyPointsArrived } from '../../points-arrived'
 import { clearOrderNote } from '../points-order-note'
 import { findPlacedOrder, type PlacedOrder } from '../placed-orders'
 import { describeOrderFacts, describePlacedOrder } from './order-facts'
-import { describeOutcome } from './points-outcome-view'
+import { describeOutcome, UNSETTLED } from './points-outcome-view'
 import { createWalletActions } from './wallet-actions'
 
 const RETURN_MS = 1200
 const GONE = '这笔订单已不可访问。'
 const UNREADABLE = '暂时无法刷新订单，可稍后在订单记录查看。'
-const UNSETTLED = '暂时查不到支付结果，可稍后在订单记录查看。'
 const UNCHANGED = '订单状态暂无变化，请稍后再查询。'
 const NO_ORDER = '缺少订单标识；没有可验证的服务端订单或积分账本记录，因此不会显示到账成功。'
 
@@ -40,6 +39,7 @@ export function usePointsOutcome() {
   /** What the phone knows of an order that can't be read. */
   const placed = shallowRef<PlacedOrder | null>(null)
   const capability = shallowRef(UNAVAILABLE_PAYMENT_CAPABILITY)
+  const isUnchecked = shallowRef(false)
   const trouble = shallowRef('')
   const canRefresh = shallowRef(false)
   const isRefreshing = shallowRef(false)
@@ -75,13 +75,16 @@ export function usePointsOutcome() {
     ])
     if (!isCurrent()) return false
     isLoaded.value = true
+    // Who only looks never has the payment service asked.
+    isUnchecked.value = !isOnlyLooking && isPointOrderUnchecked(orderId)
     if (answer.ok) {
       capability.value = known
       show(answer.data)
     } else if (answer.unavailable) forget(GONE)
     else {
       placed.value = findPlacedOrder(orderId)
-      if (!order.value || isRefreshing.value || actions.doubt.value) offerRefresh(UNREADABLE)
+      if (!order.value || isRefreshing.value || actions.doubt.value)
+        offerRefresh(isUnchecked.value ? UNSETTLED : UNREADABLE)
     }
     isRefreshing.value = false
     return !(!answer.ok && answer.unavailable) && status.value.polling
@@ -126,6 +129,7 @@ export function usePointsOutcome() {
     placed.value = null
     capability.value = UNAVAILABLE_PAYMENT_CAPABILITY
     actions.forget()
+    isUnchecked.value = false
     canRefresh.value = false
     trouble.value = text
   }
@@ -173,6 +177,7 @@ export function usePointsOutcome() {
       order: order.value,
       capability: capability.value,
       doubt: actions.doubt.value,
+      isUnchecked: isUnchecked.value,
       trouble: trouble.value,
       canRefresh: canRefresh.value,
     })
