@@ -4,6 +4,7 @@ import { LOAD_STATE_COPY } from '@/lib/load-state-copy'
 import { showToast } from '@/platform/messages'
 import { readNetworkType } from '@/platform/network'
 import type { SendOptions } from '../../chat/conversation/conversation-types'
+import type { TurnStatus } from '../../chat/messages/display-message'
 import { useComposerDraftSync } from '../../chat/records/use-composer-draft-sync'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
@@ -44,6 +45,10 @@ export interface TextTurnOptions {
 
 export type TextTurns = ReturnType<typeof createTextTurns>
 
+/** A busy row that offers something else only asks what became of its text, which may take minutes. */
+const isOnItsWay = ({ kind, busy, action }: Partial<TurnStatus> = {}): boolean =>
+  kind === 'sending' || (busy === true && action === 'resend')
+
 /** The way of a typed text from the composer to the conversation. */
 export function createTextTurns(visit: Visit, room: ConversationRoom, options: TextTurnOptions = {}) {
   const { conversation } = room
@@ -57,7 +62,9 @@ export function createTextTurns(visit: Visit, room: ConversationRoom, options: T
 
   /** Words are taken also while others are on their way, or being answered. Only sending waits then. */
   const inputLocked = computed(() => !visit.userId.value || Boolean(options.isInputHeld?.()))
-  const isBusy = (): boolean => sending.value !== null || isAwaitingReply()
+  /** A text of this talk is on its way, also when it is sent again, or its writer has left and come back since. */
+  const isLeaving = (): boolean => conversation.messages.value.some(({ status }) => isOnItsWay(status))
+  const isBusy = (): boolean => sending.value !== null || isAwaitingReply() || isLeaving()
   /** The words on the screen are of an earlier visit, and nobody knows yet what has been said since. */
   const isOnlyReadable = (): boolean =>
     !room.isSettled.value && room.rows.value.length > 0 && !conversation.hasLocalInput.value
