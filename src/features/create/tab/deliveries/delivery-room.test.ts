@@ -139,3 +139,48 @@ it('keeps an answer to a question that nobody has seen, and sends it once it was
   await phone.turns.resend(status?.requestId ?? '')
   expect(answers()).toEqual([deliveryId])
 })
+
+/** Its writer looks at another page. */
+function leave({ visit, turns, room }: Phone): void {
+  visit.activity.hide()
+  turns.forgetSends()
+  room.rest()
+}
+
+async function comeBack({ visit, room }: Phone): Promise<void> {
+  visit.activity.show()
+  await room.restore()
+}
+
+it.each([
+  ['leaves', false],
+  ['leaves and comes back', true],
+])('sends an answer whose writer %s while its question is being asked about', async (_name, isBack) => {
+  const phone = await openStory()
+  const { deliveryId } = questionIn(phone)!
+  await teller.call('/dev/faults', { path: `${ROOT}/chats/*/creation-deliveries/*`, does: 'answer-late', delayMs: 100 })
+  phone.deliveries.noteSeen(deliveryId)
+  const isSent = say(phone, '对')
+  await vi.waitFor(() => expect(answerIn(phone)?.content).toBe('对'))
+  leave(phone)
+  if (isBack) await comeBack(phone)
+  expect(await isSent).toBe(true)
+  expect(answers()).toEqual([deliveryId])
+})
+
+it('takes words that were kept for an answer to the question that is open when their writer comes back', async () => {
+  const phone = await openStory()
+  const { deliveryId } = questionIn(phone)!
+  phone.deliveries.noteSeen(deliveryId)
+  await vi.waitFor(() => expect(questionIn(phone)?.renderedAt).toBeDefined())
+  phone.turns.updateDraft('对')
+  leave(phone)
+  // Another phone answers meanwhile.
+  await teller.say(phone.room.conversation.currentChatId.value!, '对', { creationDeliveryRef: { deliveryId } })
+  await comeBack(phone)
+  const next = questionIn(phone)!
+  expect(next.deliveryId).not.toBe(deliveryId)
+  phone.deliveries.noteSeen(next.deliveryId)
+  expect(await phone.turns.send('对')).toBe(true)
+  expect(answers().at(-1)).toBe(next.deliveryId)
+})

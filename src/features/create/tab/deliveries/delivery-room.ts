@@ -27,19 +27,20 @@ export function createDeliveryRoom(visit: Visit, room: ConversationRoom, parts: 
   /** What was asked when somebody began to write. A question that comes later isn't meant. */
   let meant: ReplyTarget | null = null
 
-  watch(
-    [() => composer.draft.value.trim() !== '', room.isSettled, () => visit.activity.epoch],
-    ([hasText, isSettled]) => {
-      if (!hasText) meant = null
-      else if (isSettled && !meant?.isCurrent()) meant = targets.latest()
-    },
-    { flush: 'sync' },
-  )
-
   /** The question was answered, and the next one may come with the reply. Words that are gone on with then are about that one. */
   let isBegunEarly = false
   const isAnswering = (): boolean =>
     conversation.isBackendTurnPending.value && conversation.turnRecoveryState.value !== 'failed'
+
+  // Each visit finds it anew, also once the chat has been read: words that were kept would answer a question that is over.
+  watch(
+    [() => composer.draft.value.trim() !== '', room.isSettled, () => visit.activity.epoch, conversation.restoreState],
+    ([hasText, isSettled]) => {
+      if (!hasText) meant = null
+      else if (isSettled && !isAnswering()) meant = targets.latest()
+    },
+    { flush: 'sync' },
+  )
   watch(
     () => composer.draft.value,
     (draft) => {

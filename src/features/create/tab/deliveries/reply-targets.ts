@@ -5,7 +5,7 @@ import { deliveriesReadAs } from '../../chat/messages/read-aloud-ref'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
 
-/** A question of the server that the chat shows, and that somebody may be answering. It ends with the visit. */
+/** A question of the server that the chat shows, and that somebody may be answering. */
 export interface ReplyTarget {
   readonly deliveryId: string
   readonly chatId: string
@@ -15,6 +15,7 @@ export interface ReplyTarget {
   readonly key: string
   /** The server knows already that it was seen. */
   readonly isKnownSeen: boolean
+  /** Its person still has its chat open, also when they look at another page: what they have said goes on its way. */
   isCurrent(): boolean
 }
 
@@ -37,7 +38,6 @@ export function createReplyTargets(visit: Visit, room: ConversationRoom, heardKe
     const ownerId = conversation.principalUserId.value
     const chatId = conversation.currentChatId.value
     if (!reply || !ownerId || !chatId || !visit.activity.active) return null
-    const isSameVisit = visit.captureVisit()
     const key = JSON.stringify([ownerId, chatId, visit.activity.epoch, deliveryId, reply.seq, reply.textHash])
     return {
       deliveryId,
@@ -45,8 +45,7 @@ export function createReplyTargets(visit: Visit, room: ConversationRoom, heardKe
       reply,
       key,
       isKnownSeen: wasSeenIn(delivery, reply),
-      isCurrent: () =>
-        isSameVisit() && conversation.principalUserId.value === ownerId && conversation.currentChatId.value === chatId,
+      isCurrent: () => conversation.principalUserId.value === ownerId && conversation.currentChatId.value === chatId,
     }
   }
 

@@ -79,7 +79,7 @@ export function createTextTurns(visit: Visit, room: ConversationRoom, options: T
     const stopWatching = watch(conversation.sendRevision, turn.letGo, { flush: 'sync' })
     try {
       const added = options.prepare ? await options.prepare(turn) : {}
-      const isSent = added !== null && turn.isCurrent() && (await hand(turn, added))
+      const isSent = added !== null && (await hand(turn, added))
       options.onEnd?.(turn, isSent)
       return isSent
     } finally {
