@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { findSamplePerson } from '../service/people'
+import { tapAfterSheet } from './support/after-sheet'
 import { openApp } from './support/app'
 import { signIn } from './support/create-tab'
 import { seeInPassing } from './support/passing-words'
@@ -64,10 +65,10 @@ it('lets a guest sign in to publish what they wrote', async () => {
   await page.getByText('登录后可以发表剧评').waitFor()
   await button('去登录').tap()
   await signIn(app, findSamplePerson('suye')?.phone ?? '')
-  await page.getByRole('tab', { name: '剧评' }).tap()
-  await button('写剧评').tap()
-  expect(await field.inputValue()).toContain('红伞')
+  await expect.poll(() => field.inputValue()).toContain('红伞')
+  expect(await button('5 星').getAttribute('aria-pressed')).toBe('true')
   await seeInPassing(page, '剧评已发布', () => button('发表剧评').tap())
+  await tapAfterSheet(page.getByRole('tab', { name: '剧评' }))
   await page.getByRole('article').filter({ hasText: '红伞撑开的那一刻' }).waitFor()
 })
 

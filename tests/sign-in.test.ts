@@ -70,11 +70,8 @@ it('takes the code of the last message from whoever stepped back to look for it'
 it('gives guests back what they have written when the browser loads the sign-in anew that they left for the code', async () => {
   const app = await openApp({ build: 'web', path: '/pages/consume/drama-detail?releaseId=drama-stage-at-sixty' })
   const { page, service } = app
-  const openReview = async () => {
-    await page.getByRole('tab', { name: '剧评' }).tap()
-    await page.getByRole('button', { name: '写剧评' }).tap()
-  }
-  await openReview()
+  await page.getByRole('tab', { name: '剧评' }).tap()
+  await page.getByRole('button', { name: '写剧评' }).tap()
   await page.getByLabel('剧评内容').fill('伞下的那场戏，我看了三遍。')
   await page.getByRole('button', { name: '发表剧评' }).tap()
   await page.getByRole('button', { name: '去登录' }).tap()
@@ -85,7 +82,6 @@ it('gives guests back what they have written when the browser loads the sign-in 
   await submitButton(page).tap()
   await expect.poll(() => page.url()).toContain('#/pages/consume/drama-detail')
   await page.getByRole('button', { name: '知道了' }).tap()
-  await openReview()
   expect(await page.getByLabel('剧评内容').inputValue()).toBe('伞下的那场戏，我看了三遍。')
 })
 

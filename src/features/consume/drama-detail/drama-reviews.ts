@@ -1,12 +1,12 @@
 import { onScopeDispose, ref, shallowRef } from 'vue'
-import { hasConsumerSession, offerSignIn } from '@/features/account/session-guard'
+import { hasConsumerSession } from '@/features/account/session-guard'
 import { tellFailure } from '@/features/account/tell-failure'
 import { isWrittenBy, onPersonBlocked } from '@/features/support/blocked-people'
 import { waysFromHere } from '@/platform/page-host'
 import type { CommentItem, CommentStatistics } from '../comments/comment-records'
 import { sendComment } from '../comments/comment-sender'
 import { listComments } from '../comments/comment-service'
-import { describePublishedReview, reviewDraft, SIGN_IN_TO_REVIEW, type NewReview } from '../detail/new-review'
+import { describePublishedReview, reviewDraft, signInToPublish, type NewReview } from '../detail/new-review'
 import { createRequestGate } from './request-gate'
 
 const SHOWN_REVIEWS = 3
@@ -44,7 +44,7 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
 
   async function submit(review: NewReview): Promise<void> {
     if (isSubmitting.value) return
-    if (!hasConsumerSession()) return offerSignIn(SIGN_IN_TO_REVIEW)
+    if (!hasConsumerSession()) return signInToPublish(draft)
     const [isCurrent, { toast }] = [submissions.begin(), waysFromHere()]
     isSubmitting.value = true
     const sending = sendComment(draft, { releaseId: releaseId(), kind: 'drama_review', ...review })

@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { hasConsumerSession } from '@/features/account/session-guard'
 import { useVisitor } from '@/features/account/use-visitor'
 import { recordStoryShare } from '@/features/share/story-share-actions'
 import { showToast } from '@/platform/messages'
@@ -6,7 +7,7 @@ import { onHide, onLoad, onShow, redirectPage, usePage, type BackOrigin } from '
 import type { PublicContentCard } from '../content/public-content-card'
 import { fetchPublicProfile } from '../content/public-profile'
 import { mergeRememberedCover, takeRememberedCover, type KnownCover } from '../detail/detail-prefetch'
-import type { NewReview } from '../detail/new-review'
+import { endSignIn, type NewReview } from '../detail/new-review'
 import { DEMO_FEED_CARDS } from '../home/feed/demo-feed'
 import { getHomeFeedStore } from '../home/feed/home-feed-store'
 import { CLOSED_BROWSER, createAuthorVideoBrowser } from './author-video-browser'
@@ -74,6 +75,7 @@ export function useDramaDetailPage() {
     const { cards } = getHomeFeedStore().getSnapshot()
     const known = cards.find((card) => card.releaseId === releaseId.value)
     if (known) detail.change({ card: known, availability: known.availability })
+    reviews.isWriting.value = hasConsumerSession() && endSignIn(reviews.draft)
     load()
   })
 
@@ -141,7 +143,9 @@ export function useDramaDetailPage() {
   }
 
   function closeReviewPanel(): void {
-    if (!reviews.isSubmitting.value) reviews.isWriting.value = false
+    if (reviews.isSubmitting.value) return
+    reviews.isWriting.value = false
+    endSignIn(reviews.draft)
   }
 
   /** The author's other videos take the page's place. */

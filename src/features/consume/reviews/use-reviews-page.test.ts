@@ -146,10 +146,28 @@ it('offers a guest who publishes the sign-in, and has their words until they are
   signIn()
   page.closeThis()
   const next = await open()
-  expect(next.draft.value).toEqual(written)
+  expect([next.draft.value, next.isWriting.value]).toEqual([written, false])
   answers.post = { data: { commentId: 'new', state: 'visible' } }
   await next.submit(written)
   expect(next.draft.value.body).toBe('')
+})
+
+it('shows a review again to the guest who has signed in to publish it, and only once', async () => {
+  signIn()
+  const before = await open()
+  before.draft.value = { rating: 3, body: '昨天写的' }
+  before.closeThis()
+  signOut()
+  const page = await open()
+  page.draft.value = { rating: 5, body: '好看' }
+  void page.submit(page.draft.value)
+  expect((await open()).isWriting.value).toBe(false)
+  signIn()
+  closePageSetups()
+  const next = await open()
+  expect([next.isWriting.value, next.draft.value]).toEqual([true, { rating: 5, body: '昨天写的\n好看' }])
+  expect(server.calls.some(({ method }) => method === 'POST')).toBe(false)
+  expect((await open()).isWriting.value).toBe(false)
 })
 
 it('lists a new review, and sends it once however often it is tapped', async () => {

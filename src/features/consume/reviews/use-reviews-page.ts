@@ -1,11 +1,11 @@
 import { computed, reactive, ref, watch } from 'vue'
-import { hasConsumerSession, offerSignIn } from '@/features/account/session-guard'
+import { hasConsumerSession } from '@/features/account/session-guard'
 import { tellFailure } from '@/features/account/tell-failure'
 import { useVisitor } from '@/features/account/use-visitor'
 import { goBackOrSwitchTab, onLoad, waysFromHere } from '@/platform/page-host'
 import { sendComment } from '../comments/comment-sender'
 import { useFocusCommentLocator } from '../comments/focus-comment-locator'
-import { describePublishedReview, reviewDraft, SIGN_IN_TO_REVIEW, type NewReview } from '../detail/new-review'
+import { describePublishedReview, endSignIn, reviewDraft, signInToPublish, type NewReview } from '../detail/new-review'
 import { useReviewList } from './review-list'
 import { useOwnReview } from './use-own-review'
 
@@ -63,6 +63,7 @@ export function useReviewsPage() {
     source.releaseId = query.releaseId?.trim() ?? ''
     source.focusId = query.commentId?.trim() ?? ''
     if (!source.releaseId) return reviews.reset('缺少作品标识，无法加载剧评')
+    isWriting.value = hasConsumerSession() && endSignIn(draft)
     loadFirst()
     void locateFocus()
   })
@@ -83,7 +84,7 @@ export function useReviewsPage() {
 
   async function submit(review: NewReview): Promise<void> {
     if (isSubmitting.value) return
-    if (!hasConsumerSession()) return offerSignIn(SIGN_IN_TO_REVIEW)
+    if (!hasConsumerSession()) return signInToPublish(draft)
     const [isStillThere, { toast }] = [visitor.capture(), waysFromHere()]
     isSubmitting.value = true
     const sending = sendComment(draft, { releaseId: source.releaseId, kind: 'drama_review', ...review })
@@ -98,7 +99,9 @@ export function useReviewsPage() {
   }
 
   function closeReviewPanel(): void {
-    if (!isSubmitting.value) isWriting.value = false
+    if (isSubmitting.value) return
+    isWriting.value = false
+    endSignIn(draft)
   }
 
   return {
