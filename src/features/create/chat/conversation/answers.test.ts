@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { watch } from 'vue'
 import { refuseCall } from '@/api/api-client-error'
 import { encodeUtf8 } from '@/lib/encoding'
 import { pause } from '@/lib/pause'
@@ -144,12 +145,17 @@ async function openAsked() {
 }
 
 it('finds the open question after the call for it was lost, asking at growing distances', async () => {
-  const { line, questionId } = await openAsked()
+  const { chat, line, questionId } = await openAsked()
   await seconds(5.5)
   expect([line.calls, questionId()]).toEqual([3, undefined])
   line.isReachable = true
+  /** Whether the rows held the question when the page heard that it was known. */
+  const heard: unknown[] = []
+  const status = () => chat.creationDeliveryRestore.value?.status
+  const stopHearing = watch(status, (now) => heard.push([now, questionId()]), { flush: 'sync' })
   await seconds(1)
-  expect([line.calls, questionId()]).toEqual([4, 'question'])
+  stopHearing()
+  expect([line.calls, heard]).toEqual([4, [['found', 'question']]])
   await seconds(600)
   expect(line.calls).toBe(4)
 })

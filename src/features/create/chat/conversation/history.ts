@@ -119,8 +119,9 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
   async function refreshDeliveries(chatId: string, isCurrent: () => boolean, lostReads = 0): Promise<void> {
     const deliveries = await readDeliveries(chatId)
     if (!isCurrent()) return
-    noteDeliveries(chatId, deliveries, lostReads)
     if (deliveries.status === 'found') state.history = bindCreationDeliveries(state.history, deliveries)
+    // Who hears that the questions are known finds them in the rows.
+    noteDeliveries(chatId, deliveries, lostReads)
   }
 
   return {
