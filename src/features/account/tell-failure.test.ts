@@ -62,6 +62,23 @@ it.each([
   expect(messages.state.toast?.text).toBe(hears)
 })
 
+it('takes back what had failed once a new try has worked, and nothing that failed since that began', async () => {
+  openPageSetup(() => true)
+  const texts = () => messages.state.toasts.map(({ text }) => text)
+  await tellFailure('设备', Promise.resolve('移除失败'))
+  await tellFailure('《雨夜》', Promise.resolve('网络异常'))
+  let favorite: (problem: null) => void = stay
+  const favoriting = tellFailure('《雨夜》', new Promise<null>((resolve) => (favorite = resolve)))
+  await tellFailure('《雨夜》', Promise.resolve('点赞失败'))
+  await tellFailure('《雨夜》', Promise.resolve({ ok: false, message: '' }))
+  expect(texts()).toEqual(['移除失败', '网络异常', '点赞失败'])
+  favorite(null)
+  await favoriting
+  expect(texts()).toEqual(['移除失败', '点赞失败'])
+  await tellFailure('《雨夜》', Promise.resolve({ ok: true }))
+  expect(texts()).toEqual(['移除失败'])
+})
+
 it('leaves nothing old beside the answer to a new try, although a field of the phone itself gives no tap', async () => {
   openPageSetup(() => true)
   await tellFailure('评论', Promise.resolve('网络异常'))
