@@ -74,7 +74,11 @@ export function createMessages() {
     const readingMs = state.toasts.reduce((sum, { durationMs }) => sum + durationMs, 0)
     if (readingMs > 0 && isAppVisible()) timer = setTimeout(() => (state.toasts = []), readingMs)
   }
-  onAppVisibility(beginReading)
+  onAppVisibility((visibility) => {
+    // Who comes back an hour later has no use for "链接已复制".
+    if (visibility === 'hidden') hideNotice()
+    beginReading()
+  })
 
   function putToasts(toasts: readonly ShownToast[]): void {
     state.toasts = toasts

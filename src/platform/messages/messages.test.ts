@@ -79,6 +79,18 @@ it('keeps the screen locked until the work is done, and not any longer', () => {
   expect(texts()).toEqual([])
 })
 
+it('says nothing once more to those who come back, but what they have not read of a failure or what came meanwhile', () => {
+  const { state, showToast } = createMessages()
+  const texts = () => state.toasts.map(({ text }) => text)
+  showToast({ text: '下载中 10%', icon: 'loading' })
+  showToast(fail('甲'))
+  showToast({ text: '链接已复制' })
+  emitAppVisibility('hidden')
+  showToast({ text: '已分享' })
+  emitAppVisibility('visible')
+  expect(texts()).toEqual(['下载中 10%', '甲', '已分享'])
+})
+
 it('takes away what was only said in passing, and nothing that has failed', () => {
   const { state, showToast, hideNotice } = createMessages()
   showToast({ text: '写作需要 20 积分' })
