@@ -1,6 +1,7 @@
 import { nextTick, onScopeDispose, readonly, ref, shallowReactive, watch, type Ref } from 'vue'
 import { trapFocus } from './focus-trap'
 import { lastControl } from './last-control'
+import { tellSurfaceChange } from './messages/toast-place'
 import { topPage, tryUsePage, type PageRecord } from './page-host'
 import { pageEvents } from './page-host/host'
 import { createTapGuard } from './tap-guard'
@@ -99,12 +100,14 @@ function openLayer(layer: OpenLayer): () => void {
     })
   const guard = createTapGuard()
   openLayers.push(layer)
+  tellSurfaceChange()
   void nextTick(() => openLayers.includes(layer) && takeFocus(layer))
   return () => {
     document.removeEventListener('keydown', onKeydown)
     stopListening?.()
     giveFocusBack(layer)
     guard.leave(panelOf(layer))
+    tellSurfaceChange()
   }
 }
 

@@ -137,11 +137,17 @@ it('keeps what is told in sight when the keyboard makes the screen smaller', asy
   await nextTick()
   vi.spyOn(box().element, 'getBoundingClientRect').mockImplementation(() => new DOMRect(60, top(), 240, 160))
   await vi.advanceTimersByTimeAsync(500)
-  expect(top()).toBeLessThan(90)
-  height = 340
-  window.dispatchEvent(new Event('resize'))
-  await vi.advanceTimersByTimeAsync(500)
-  expect(top()).toBeGreaterThan(0)
+  expect(top()).toBe(80)
+  // Android tells of its keyboard and of its smaller window.
+  for (const [nextHeight, nextTop] of [
+    [340, 90],
+    [640, 80],
+  ] as const) {
+    height = nextHeight
+    for (let times = 0; times < 2; times += 1) window.dispatchEvent(new Event('resize'))
+    await vi.advanceTimersByTimeAsync(500)
+    expect(top()).toBe(nextTop)
+  }
   messages.hideToast()
   layer.unmount()
 })

@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import { pause } from '@/lib/pause'
 import { isIosBrowser } from '../browser-keyboard'
 import { detectAppPlatform, readSystemInfo } from '../system-info'
@@ -8,6 +9,9 @@ const PICTURES = 'img, video, canvas'
 /** They say what is to be answered, or where one is. */
 const DIALOGS_AND_BARS = '[role=dialog], [role=alertdialog], header, footer, nav'
 
+/** While pages change, their stack takes the touches. What is leaving still takes some, too. */
+const PASSED_OVER = '.page-stack, [class*="-leave-active"], [class*="-leave-active"] *'
+
 const ROW_PX = 16
 const COLUMNS = [0.02, 0.34, 0.66, 0.98]
 /** The clock and the system's own strokes, as parts of the height. */
@@ -16,8 +20,7 @@ const EDGES = { top: 0.08, bottom: 0.05 }
 const DISTANCE_COST = 0.8
 
 function costOf(x: number, y: number): number {
-  // While pages change, their stack takes the touches.
-  const hits = document.elementsFromPoint(x, y).filter((hit) => !hit.matches('.page-stack'))
+  const hits = document.elementsFromPoint(x, y).filter((hit) => !hit.matches(PASSED_OVER))
   // A shade or a mark may lie over a picture.
   const hasPicture = hits.slice(0, 3).some((hit) => hit.matches(PICTURES))
   const control = hits[0]?.closest(CONTROLS)
@@ -26,7 +29,13 @@ function costOf(x: number, y: number): number {
   return Number(hasPicture) + Number(Boolean(hits[0]?.closest(DIALOGS_AND_BARS)))
 }
 
-const SURFACES = '.page, [role=dialog], [role=alertdialog]'
+const surfaceChanges = createListeners()
+/** Pages and layers tell it when one of them comes or goes: toasts make way anew, and can't import them. */
+export const tellSurfaceChange = surfaceChanges.tell
+export const onSurfaceChange = surfaceChanges.add
+
+/** What moves when a page, a layer or a question comes or goes. */
+const SURFACES = '.page-frame, [role=dialog], [role=alertdialog]'
 /** What has just been called begins to move within these, and has arrived after those at the latest. */
 const BEGUN_AFTER_MS = 50
 const SETTLED_AFTER_MS = 400
@@ -44,6 +53,12 @@ export async function untilSurfacesRest(): Promise<void> {
 const coveredBy = (keyboardPx: number): number => {
   const isIos = __PHONE__ ? detectAppPlatform(readSystemInfo()) === 'ios' : isIosBrowser()
   return isIos ? keyboardPx : 0
+}
+
+/** Where it asked to be. While its next shift isn't drawn yet, only its style tells the one that it was measured with. */
+export function placeWithoutShift(toast: HTMLElement): DOMRect {
+  const { x, y, width, height } = toast.getBoundingClientRect()
+  return new DOMRect(x, y - Number.parseFloat(toast.style.getPropertyValue('--shift')), width, height)
 }
 
 /** How far a toast has to move to lie neither on what is tapped on next nor on a face: as little as that takes. */

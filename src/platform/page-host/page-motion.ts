@@ -1,5 +1,6 @@
 import { shallowRef, type TransitionHooks } from 'vue'
 import { pause } from '@/lib/pause'
+import { tellSurfaceChange } from '@/platform/messages/toast-place'
 import { holdNavigationBarColors } from '@/platform/status-bar'
 import { detectAppPlatform, prefersReducedMotion, readSystemInfo } from '@/platform/system-info'
 import type { PageMotion } from './page-types'
@@ -75,6 +76,8 @@ export function startPageChange({ motion, isBack }: { motion: PageMotion; isBack
 }
 
 export function finishPageChange(): void {
+  // Between tabs nothing moves: the other one is drawn right after this.
+  tellSurfaceChange()
   const change = current
   if (!change) return
   current = undefined
