@@ -85,6 +85,7 @@ const switchesSchema = v.strictObject({
   /** What is sold from now on. */
   packages: v.optional(v.array(v.object({ packageId: nonEmpty, pointsGranted: count, priceCnyMinor: count }))),
   keepsOrdersCreated: v.optional(v.boolean()),
+  isProviderSilent: v.optional(v.boolean()),
   /** Every step dearer than the one before. */
   pricingRevision: v.optional(count),
   unpaidPromotions: v.optional(v.picklist(UNPAID_PROMOTIONS)),

@@ -72,6 +72,8 @@ export interface Finance {
   packages: readonly PointPackage[]
   /** An order of points stays "created" until its payment has ended. Otherwise it is "pending" while it is being paid. */
   keepsOrdersCreated: boolean
+  /** The provider neither answers nor sends word of what was paid for points. */
+  isProviderSilent: boolean
   orders: KeptPointOrder[]
   payments: KeptPayment[]
   sponsorships: KeptSponsorship[]

@@ -9,10 +9,13 @@ import { addPoints } from './postings'
 const PAYABLE_MS = 15 * 60_000
 
 /** Brings an order up to date. Points are credited here and nowhere else, when it goes from open to paid. */
-export function settleOrder({ points }: World, order: KeptPointOrder, isAsking = false): KeptPointOrder {
-  const { payment, state, offer, ownerId } = order
+export function settleOrder({ points, finance }: World, order: KeptPointOrder, isAsking = false): KeptPointOrder {
+  const { payment, state, offer, ownerId, fundsScope } = order
   if (state !== 'created' && state !== 'pending') return order
   const isOver = Date.now() >= (payment ?? order).createdAtMs + PAYABLE_MS
+  const isSilent = finance.isProviderSilent && payment !== undefined && fundsScope === 'real'
+  if (isSilent && isAsking) throw new Refusal(503, 'payment_provider_unavailable', '支付暂不可用')
+  if (isSilent) return order
   if (payment && isOver) closePayment(payment)
   else if (payment) hearOfPayment(payment, isAsking)
   if (payment?.state === 'succeeded') {

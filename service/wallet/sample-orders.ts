@@ -48,6 +48,7 @@ export function createFinance(): Finance {
     closedChannels: [],
     packages: PACKAGES,
     keepsOrdersCreated: false,
+    isProviderSilent: false,
     orders,
     payments,
     sponsorships,

@@ -128,12 +128,14 @@ async function buyAtRandom(seed: number) {
     mayRepeat = true
   }
 
-  /** For a while the provider can't be asked what was paid. */
+  /** For a while the provider can't be asked what was paid. At first it sends the server no word of it either. */
   const isSilentAt = (step: number): boolean => step >= 10 && step < 30
+  const isMuteAt = (step: number): boolean => step >= 10 && step < 20
 
   for (let step = 0; step < 40; step += 1) {
     visitAnyhow(phone.pose, chance)
     if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
+    await phone.call('/dev/finance', { isProviderSilent: isMuteAt(step) })
     if (isSilentAt(step)) await phone.fail({ path: '/api/v1/point-orders/*/reconcile', does: 'refuse', status: 503 })
     if (chance.isIn(0.1)) await refuseForGood(phone, chance, [{ path: '/api/v1/point-orders' }])
     const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, payLater, payLater, restart, spoilNote])
