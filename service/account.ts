@@ -2,6 +2,7 @@ import type { accountReplySchema, profileReplySchema } from '@/features/account/
 import type { ProfileSearchPage } from '@/features/consume/content/profile-search'
 import { describeCard } from './catalogue/cards'
 import { ownerIdOf, works } from './catalogue/works'
+import { isCreator } from './creators'
 import { mayVisit } from './own-account/privacy'
 import { countRelations, isBlocked, relationshipOf } from './relationships'
 import { Refusal, success, type Reply } from './replies'
@@ -10,12 +11,12 @@ import { findSession } from './sessions'
 import { passTime } from './social/plans'
 
 export const accountRoutes: Routes = {
-  'GET /api/v1/auth/me': signedIn(({ account }) =>
+  'GET /api/v1/auth/me': signedIn(({ world, account }) =>
     success<Reply<typeof accountReplySchema>>({
       userId: account.userId,
       publicUserId: account.publicUserId,
       defaultNickname: account.name,
-      isCreator: account.isCreator,
+      isCreator: isCreator(world, account),
       phoneMasked: account.phone.replace(/^(\d{3})\d{4}/, '$1****'),
       passwordConfigured: account.hasPassword,
     }),
@@ -55,6 +56,7 @@ export const accountRoutes: Routes = {
     const stats = { ...account.stats, ...countRelations(world, account.userId) }
     const reply: Reply<typeof profileReplySchema> = {
       ...shown,
+      isCreator: isCreator(world, account),
       stats,
       displayName: name,
       ...(isOwn && { education, regionCodes, ...(gender && { gender }), ...(birthday && { birthday }) }),

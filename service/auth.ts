@@ -1,5 +1,6 @@
 import { recordAiConsent } from './ai-consent'
 import { randomInt, randomUUID } from 'node:crypto'
+import { isCreator } from './creators'
 import { describeChallenge, sendCode, useCode } from './challenges'
 import type { authReplySchema, passwordResetReceiptSchema } from '@/features/account/sign-in-decode'
 import { Refusal, success, type Reply } from './replies'
@@ -33,7 +34,7 @@ export const authRoutes: Routes = {
     const account = known ?? createAccount(world, phone)
     const subject = {
       userId: account.userId,
-      isCreator: account.isCreator,
+      isCreator: isCreator(world, account),
       defaultNickname: account.name,
       defaultAvatarUrl: account.avatarUrl ?? null,
     }

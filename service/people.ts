@@ -294,5 +294,8 @@ export const strangers: readonly SamplePerson[] = [
 /** Whom one can sign in as. */
 export const signInPeople: readonly SamplePerson[] = [...samplePeople, ...strangers]
 
+/** Only they have things of their own when a world begins. Whoever else signs in has made, met and been told nothing yet. */
+export const hasSamples = (userId: string): boolean => signInPeople.some((person) => person.userId === userId)
+
 export const findSamplePerson = (name: string): SamplePerson | undefined =>
   signInPeople.find((person) => person.signInName === name.toLowerCase() || person.name === name)

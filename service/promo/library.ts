@@ -1,5 +1,6 @@
 import type { PromoCandidatePage } from '@/features/promo/workbench/records/asset-use'
 import { hashOf } from '../creation/stories/story-world'
+import { hasSamples } from '../people'
 import type { Thing } from './casting'
 import { mediumOf } from './pictures/pictures'
 import { FILM_THEMES, picturesOf, PROP_THEMES, type PropTheme, type SceneTheme } from './pictures/themes'
@@ -26,7 +27,7 @@ export function libraryOf({ library }: PromoWorld, ownerId: string): LibraryAsse
   if (known) return known
   const props = Object.entries(PROP_THEMES).flatMap(([theme, { name }]) => shelve('prop', theme as PropTheme, name))
   const scenes = Object.entries(FILM_THEMES).flatMap(([theme, { name }]) => shelve('scene', theme as SceneTheme, name))
-  library.set(ownerId, [...props, ...scenes])
+  library.set(ownerId, hasSamples(ownerId) ? [...props, ...scenes] : [])
   return libraryOf({ library } as PromoWorld, ownerId)
 }
 

@@ -140,7 +140,7 @@ export interface PromoWorld {
   hasRoles: boolean
   /** So many props and scenes do stories need that are begun from now on; null: what their title tells. */
   thingCount: number | null
-  /** So many people are in libraries that nobody has opened yet; null: a few of every kind. */
+  /** So many people are in libraries that nobody has opened yet; null: a few of every kind for those who have samples. */
   personCount: number | null
   /** Productions that are begun from now on have candidates of the story itself. */
   hasReviews: boolean

@@ -1,4 +1,5 @@
 import type { AnswerReceipt } from '@/features/create/interviews/invitation/answer-receipt'
+import { hasSamples } from '../../people'
 import type { World } from '../../world'
 import type { Interview, Invite } from './interview'
 import { sampleInterviews, sampleInvites } from './sample-interviews'
@@ -18,7 +19,7 @@ interface WithInterviews {
 export function interviewsOf(world: World): InterviewWorld {
   const holder: World & WithInterviews = world
   holder.interviews ??= {
-    interviews: [...world.accounts.keys()].flatMap(sampleInterviews),
+    interviews: [...world.accounts.keys()].filter(hasSamples).flatMap(sampleInterviews),
     invites: sampleInvites(),
     receipts: new Map(),
   }

@@ -46,7 +46,7 @@ const SAMPLES: readonly Sample[] = [
   },
 ]
 
-/** Everybody has the same ones, each under ids of their own. */
+/** All who have samples have the same ones, each under ids of their own. */
 export const sampleInterviews = (ownerId: string): Interview[] =>
   SAMPLES.map(({ name, title, state = 'open', prompts, answers = {} }) => ({
     interviewId: interviewIdOf(name, ownerId),

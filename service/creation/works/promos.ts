@@ -2,6 +2,7 @@ import type { CreatorPromoSummary } from '@/features/create/publishing/dramas/pr
 import { stillAddress } from '../../catalogue/cards'
 import { promoVideos } from '../../catalogue/promo-videos'
 import { ownerIdOf } from '../../catalogue/works'
+import { hasSamples } from '../../people'
 import type { Manuscript } from '../stories/manuscript'
 
 /** A short trailer of somebody's story, finished or not. */
@@ -27,7 +28,7 @@ const SAMPLES: readonly Facts[] = [
   { title: '一分钟故事', vodState: 'ready', reviewStatus: 'pending', starringMode: 'ai', cover: 'forest-cover-1' },
 ]
 
-/** One in each state for every story that was published, and what stands in the catalogue. */
+/** What stands in the catalogue, and samples: one in each state for every story that was published. */
 export function promosOf(ownerId: string, manuscripts: readonly Manuscript[]): Promo[] {
   const listed = promoVideos.filter((video) => ownerIdOf(video) === ownerId)
   const published = listed.map(({ releaseId, storyId, title, subtitle, cover }): Promo => {
@@ -35,7 +36,7 @@ export function promosOf(ownerId: string, manuscripts: readonly Manuscript[]): P
     return { ...promo(`asset-${releaseId}`, `${storyId}-v1`, facts), releaseId, intro: subtitle }
   })
   const told = manuscripts.flatMap(({ release, title }) =>
-    release
+    release && hasSamples(ownerId)
       ? SAMPLES.map((facts, index) =>
           promo(`promo-${release.releaseId}-${index + 1}`, release.versionId, {
             ...facts,

@@ -1,4 +1,5 @@
 import type { PersonPeriod, PersonRecord } from '@/features/promo/characters/person-records'
+import { hasSamples } from '../../people'
 import { STAGES, type Stage } from '../casting'
 import { versionOf } from '../library'
 import { mediumOf } from '../pictures/pictures'
@@ -69,7 +70,7 @@ const describeMany = (count: number): PersonRecord[] =>
 
 /** Everybody that somebody can give a role: complete, with an age missing, with photos alone, with a lost cover. */
 export function personsOf({ persons, personCount }: PromoWorld, ownerId: string): PersonRecord[] {
-  const known = persons.get(ownerId) ?? describeMany(personCount ?? SAMPLES.length)
+  const known = persons.get(ownerId) ?? describeMany(personCount ?? (hasSamples(ownerId) ? SAMPLES.length : 0))
   persons.set(ownerId, known)
   return known
 }

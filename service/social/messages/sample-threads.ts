@@ -1,5 +1,6 @@
 import { ENVIRONMENT_ORIGINS } from '@/lib/environments'
 import { works } from '../../catalogue/works'
+import { hasSamples } from '../../people'
 import { relatedTo } from '../../relationships'
 import type { World } from '../../world'
 import { neighbourhood } from '../neighbourhood'
@@ -16,9 +17,9 @@ function linkToWork(place: number): string {
   return `${work?.title}\n${ENVIRONMENT_ORIGINS.test.share}/pages/h5/share-page?id=${work?.releaseId}`
 }
 
-/** Everybody finds some threads, each with something of its own. They are written when they are first asked for. */
+/** Who has samples finds some threads, each with something of its own. They are written when they are first asked for. */
 export function writeSampleThreads(world: World, userId: string): void {
-  if (world.hasThreads.has(userId)) return
+  if (world.hasThreads.has(userId) || !hasSamples(userId)) return
   world.hasThreads.add(userId)
   // Sample people write to each other by hand.
   const friends = relatedTo(world, userId, 'friends').filter(({ userId: id }) => !world.signedInOnce.has(id))

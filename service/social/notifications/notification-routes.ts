@@ -9,7 +9,7 @@ import { inTime } from '../plans'
 import type { Notice } from './kept-notice'
 import { tellOfWorks } from './news-of-works'
 import { noticesOf, readableNotices } from './notices'
-import { writeSampleNotices } from './sample-notices'
+import { writeFirstNotices } from './sample-notices'
 
 function describeActor(world: World, viewerId: string, actorId = '') {
   const person = world.accounts.get(actorId)
@@ -51,7 +51,7 @@ function describeInteraction(world: World, viewerId: string, notice: Notice) {
 export const notificationRoutes: Routes = {
   /** Oldest first. */
   'GET /api/v1/notifications': inTime(({ world, account, url }) => {
-    writeSampleNotices(world, account.userId)
+    writeFirstNotices(world, account)
     tellOfWorks(world, account)
     settleTickets(world)
     const after = Number(url.searchParams.get('afterCursor')) || 0
@@ -65,7 +65,7 @@ export const notificationRoutes: Routes = {
 
   /** Newest first. Follows have a list of their own. */
   'GET /api/v1/notifications/interactions': inTime(({ world, account, url }) => {
-    writeSampleNotices(world, account.userId)
+    writeFirstNotices(world, account)
     tellOfWorks(world, account)
     const isAboutFollows = url.searchParams.get('tab') === 'followers'
     const before = Number(url.searchParams.get('beforeCursor')) || Infinity

@@ -65,3 +65,16 @@ it('tells of a new follower who came before the first look, and no more once the
   await ask('PUT', `/api/v1/privacy/blacklist/${fanId}`, undefined, as(own))
   expect(await readFans()).not.toContain(fanId)
 })
+
+it.each([
+  ['linwan', true],
+  ['chujian', false],
+])('tells only creators of earnings (%s)', async (name, isTold) => {
+  const { ask, signInAs } = openBackEnd()
+  const { accessToken } = await signInAs(name)
+  const news = await ask('GET', '/api/v1/notifications?limit=100', undefined, {
+    Authorization: `Bearer ${accessToken}`,
+  })
+  const { items } = news as { items: { kind: string }[] }
+  expect(items.some(({ kind }) => kind === 'earnings')).toBe(isTold)
+})

@@ -2,22 +2,24 @@ import { titleInMarks } from '@/lib/work-title'
 import { everybody } from '../../audience'
 import { works } from '../../catalogue/works'
 import { commentsOf } from '../../kept-comments'
+import { isCreator } from '../../creators'
 import { sampleTeller } from '../../creation/stories/sample-manuscripts'
-import { findSamplePerson } from '../../people'
+import { findSamplePerson, hasSamples, type Person } from '../../people'
 import type { World } from '../../world'
 import { findThread } from '../messages/threads'
 import { neighbourhood } from '../neighbourhood'
 import { noticesOf, notify, notifyOfFollow, type News } from './notices'
 
 const HOUR_MS = 3_600_000
+const WELCOME: News = {
+  kind: 'system',
+  deepLinkKind: 'none',
+  resourceRef: null,
+  title: '欢迎来到 Tavlo',
+  body: '写下第一个故事，或者先看一部别人的。',
+}
 const NEWS: readonly News[] = [
-  {
-    kind: 'system',
-    deepLinkKind: 'none',
-    resourceRef: null,
-    title: '欢迎来到 Tavlo',
-    body: '写下第一个故事，或者先看一部别人的。',
-  },
+  WELCOME,
   {
     kind: 'earnings',
     deepLinkKind: 'earnings',
@@ -107,14 +109,15 @@ function tellOf(world: World, { releaseId, title }: (typeof works)[number], fanI
   }
 }
 
-/** Everybody finds some news of each kind, older ones read. It is written when it is first asked for. */
-export function writeSampleNotices(world: World, userId: string): void {
-  if (noticesOf(world, userId).some(({ payload }) => payload.title === NEWS[0]?.title)) return
-  const since = world.notices.get(userId) ?? []
-  world.notices.set(userId, [])
+/** Some news of each kind, older ones read. */
+function writeSamples(world: World, account: Person): void {
+  const { userId } = account
   const now = Date.now()
   const own = works.filter(({ releaseId }) => world.authors.get(releaseId) === userId)
-  NEWS.forEach((news, place) => notify(world, userId, news, now - (200 - place) * HOUR_MS, place === 0))
+  NEWS.forEach((news, place) => {
+    if (news.kind === 'earnings' && !isCreator(world, account)) return
+    notify(world, userId, news, now - (200 - place) * HOUR_MS, place === 0)
+  })
 
   if (userId === sampleTeller()) {
     newsOfTeller(world, userId).forEach((news, place) => notify(world, userId, news, now - (190 - place) * HOUR_MS))
@@ -127,6 +130,16 @@ export function writeSampleNotices(world: World, userId: string): void {
   neighbourhood
     .slice(0, 6)
     .forEach((fan, place) => notifyOfFollow(world, fan.userId, userId, now - (20 - place) * HOUR_MS))
+}
+
+/** Everybody is welcomed, and who has samples finds more. It is written when it is first asked for. */
+export function writeFirstNotices(world: World, account: Person): void {
+  const { userId } = account
+  const since = noticesOf(world, userId)
+  if (since.some(({ payload }) => payload.title === WELCOME.title)) return
+  world.notices.set(userId, [])
+  if (hasSamples(userId)) writeSamples(world, account)
+  else notify(world, userId, WELCOME, Math.min(Date.now(), ...since.map(({ createdAt }) => Date.parse(createdAt))))
   // What has happened since this world began comes last.
   for (const { payload, interaction, createdAt, kind, deepLinkKind, resourceRef, isWithdrawn } of since) {
     const [title, body, type] = [String(payload.title), String(payload.body), payload.type as string | undefined]
