@@ -183,7 +183,7 @@ async function drawInAnyOrder(seed: number, refusalRate = 0): Promise<string[]> 
   }
   await withoutLosses(() => app.forgetOrders())
   lossRate = 0
-  const { library, page } = creator.current()
+  const { library, page, heard } = creator.current()
   library.close()
   page.isFormOpen = false
   for (const roleId of ['role-1', 'role-2']) {
@@ -192,7 +192,11 @@ async function drawInAnyOrder(seed: number, refusalRate = 0): Promise<string[]> 
     page.isActive = true
     await pass(1000)
     // What was cut off goes on.
+    const { invalidated } = heard
     await library.recover(true)
+    // A 403 takes all persons from the screen until their creator enters the wizard again.
+    if (heard.invalidated > invalidated) page.isActive = false
+    page.isActive = true
   }
   await pass(40_000)
 
