@@ -41,7 +41,8 @@ export default defineConfig(({ mode, command, isPreview }) => {
       __BUILD_SETTINGS__: JSON.stringify(settings),
     },
     resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
-    server: { port, strictPort: true },
+    // Vite itself passes over its own build only, and the other one would reload the page.
+    server: { port, strictPort: true, watch: { ignored: ['**/dist/**'] } },
     preview: { port, strictPort: true },
     build: {
       outDir: `dist/${isPhone ? 'phone' : 'web'}`,
