@@ -1,6 +1,7 @@
 import type { ChatDisplayMessage } from '@/features/create/chat/messages/display-message'
 import { listPendingTurns } from '@/features/create/chat/records/pending-turns'
 import type { Walk, WalkWindow } from './walk'
+import { answerQuestions } from './walk-answers'
 import { listOffers } from './walk-offers'
 import type { WalkPage } from './walk-page'
 import { tapOffer } from './walk-steps'
@@ -9,6 +10,7 @@ import { tapOffer } from './walk-steps'
 export async function stayWithPages(walk: Walk): Promise<void> {
   const { clock, server, windows, faults } = walk
   await clock.pass(500_000)
+  if (walk.hasQuestions) await answerQuestions(walk)
   for (const { page } of windows) {
     if (!page.visit.activity.active) continue
     if (walk.hasNews) checkPlace(walk, page)
@@ -120,17 +122,21 @@ function checkAccepted({ server, windows, said, spoken, faults }: Walk): void {
     page.turns.composer.draft.value,
   ])
   for (const words of [...said, ...[...spoken].map(String)]) {
-    if (!accepted.includes(words)) faults.push(`${kept.includes(words) ? 'not delivered' : 'lost'}: ${words}`)
+    // It stands there with its reason, and can't be sent.
+    const isOver = server.outdated.has(words) && kept.includes(words)
+    if (!accepted.includes(words) && !isOver)
+      faults.push(`${kept.includes(words) ? 'not delivered' : 'lost'}: ${words}`)
   }
 }
 
-function checkRows({ faults }: Walk, { rows }: WalkPage): void {
+function checkRows({ server, faults }: Walk, { rows }: WalkPage): void {
   const own = rows.value.filter(({ role }) => role === 'user')
   const shown = own.map(({ content, voice }) => content || String(voice?.durationMs))
   if (new Set(shown).size < shown.length) faults.push(`shown twice: ${shown.join()}`)
   for (const { content, voice, status } of own) {
     const isOpen = voice && (voice.state !== 'ready' || voice.agentProcessing || voice.recoveryPending)
-    if (status || isOpen) faults.push(`shown as open: ${content} ${JSON.stringify(status ?? voice)}`)
+    const isOver = server.outdated.has(content) && status?.kind === 'not-sent' && !status.action
+    if ((status && !isOver) || isOpen) faults.push(`shown as open: ${content} ${JSON.stringify(status ?? voice)}`)
   }
 }
 

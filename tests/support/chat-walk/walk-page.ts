@@ -8,8 +8,11 @@ import { createChatRestoreController } from '@/features/create/chat/support/chat
 import { useCreateChatConversation } from '@/features/create/chat/use-create-chat-conversation'
 import type { ConversationRoom } from '@/features/create/tab/conversation/conversation-room'
 import { useDisplayedRows } from '@/features/create/tab/conversation/displayed-rows'
+import { createDeliveryRoom, type DeliveryRoom } from '@/features/create/tab/deliveries/delivery-room'
+import type { ChatOperations, ConversationView } from '@/features/create/tab/screen/screen-types'
+import { usePresentationReports } from '@/features/create/tab/screen/use-presentation-reports'
 import { usePolling } from '@/features/create/tab/story/use-polling'
-import { createTextTurns } from '@/features/create/tab/turns/text-turns'
+import { createTextTurns, type TextTurns } from '@/features/create/tab/turns/text-turns'
 import { useReadingOn } from '@/features/create/tab/visit/read-on'
 import { createVisit } from '@/features/create/tab/visit/visit'
 import { createSpokenTurns } from '@/features/create/tab/voice/spoken-turns'
@@ -120,7 +123,10 @@ function openRooms({ life, windowStorage, delivery, readStory, readTasks, readsO
     onLoading: () => void (isSettled.value = false),
     async onReady(isLive) {
       await nextTick()
-      if (isLive()) settle()
+      if (!isLive()) return
+      settle()
+      // What was read while nobody looked is on the screen now. The next visit reads anew.
+      if (readsOn) restoring.positioned()
     },
     onError: fail,
   })
@@ -148,14 +154,41 @@ function openRooms({ life, windowStorage, delivery, readStory, readTasks, readsO
     restore: restoring.start,
     keepSnapshot: () => undefined,
   } as unknown as ConversationRoom
-  const turns = createTextTurns(visit, room, {
+  const turns: TextTurns = createTextTurns(visit, room, {
+    async prepare(turn) {
+      const question = deliveries.questionOf(turn)
+      return question ? deliveries.admit(turn.text, question) : {}
+    },
     isSendingHeld: () => voice.isHolding() || conversation.foregroundPreparing.value,
+    confirmRendered: (chatId, deliveryId) => deliveries.confirmRendered(chatId, deliveryId),
   })
-  const voice: ReturnType<typeof createVoiceRoom> = createVoiceRoom(visit, room, { spoken, turns })
+  const deliveries: DeliveryRoom = createDeliveryRoom(visit, room, {
+    composer: turns.composer,
+    isAllowed: () => !conversation.assetCuratorAvailable.value,
+    heardKey: () => null,
+  })
+  usePresentationReports(
+    () => ({ accountId: life.owner, pageEpoch: visit.activity.epoch, messages: rows.value }) as ConversationView,
+    () => visit.activity.active && isSettled.value,
+    {
+      deliveryRendered: (deliveryId: string) => lives.run(life, () => deliveries.noteSeen(deliveryId)),
+    } as ChatOperations,
+  )
+  const voice: ReturnType<typeof createVoiceRoom> = createVoiceRoom(visit, room, {
+    spoken,
+    turns,
+    voiceReplyTarget: deliveries.askedNow,
+  })
   const writing = createWritingScope(visit, room, { focusedStoryId: shallowRef(null) as never })
   const { refused, retryVoice } = findRefusedVoices(room, spoken, voice.sending.retryVoice)
   const shortage = createPointsShortage(writing, room, refused)
-  createPointsResume(writing, room, { shortage, isHeld: () => turns.sendLocked.value, openChat: switchTo, retryVoice })
+  createPointsResume(writing, room, {
+    shortage,
+    isHeld: () => turns.sendLocked.value,
+    openChat: switchTo,
+    confirmRendered: deliveries.confirmRendered,
+    retryVoice,
+  })
 
   watch(
     conversation.currentChatId,
@@ -209,11 +242,14 @@ function openRooms({ life, windowStorage, delivery, readStory, readTasks, readsO
   }
 
   const { windowId } = windowScope
-  return { windowId, visit, conversation, rows, turns, voice, spoken, shortage, seen, read, switchTo }
+  return { windowId, visit, conversation, rows, turns, deliveries, voice, spoken, shortage, seen, read, switchTo }
 }
 
 /** Has a recording of this length sent, which no other has. Tells whether it was taken. */
-async function speak({ conversation, visit, turns, voice, spoken, seen }: WalkRooms, durationMs: number) {
+async function speak(
+  { conversation, visit, turns, deliveries, voice, spoken, seen }: WalkRooms,
+  durationMs: number,
+): Promise<boolean> {
   if (!visit.activity.active || turns.sendLocked.value) return false
   const token = conversation.beginInputIntent()
   const isHere = visit.captureVisit()
@@ -221,7 +257,8 @@ async function speak({ conversation, visit, turns, voice, spoken, seen }: WalkRo
   const chatId = conversation.currentChatId.value
   if (!chatId || !isHere() || !conversation.isInputIntentCurrent(token)) return false
   const taken = { filePath: `_doc/lumo-voice-outbox/${durationMs}.wav`, durationMs, recordedAt: Date.now() }
-  const origin = { ownerId: conversation.principalUserId.value, chatId, token, isHere }
+  const creationDeliveryRef = deliveries.askedNow()
+  const origin = { ownerId: conversation.principalUserId.value, chatId, token, isHere, creationDeliveryRef }
   void voice.sending.sendTake(taken as never, origin).catch(() => undefined)
   for (const { clientRequestId } of spoken.turns.value) seen.sent.add(clientRequestId)
   return true

@@ -8,10 +8,12 @@ import type {
 } from '@/features/create/chat/api/chat-records'
 import type { MessageQuery } from '@/features/create/chat/api/creation-chat-api'
 import type { ConversationApi } from '@/features/create/chat/conversation/conversation-types'
+import type { CreationDeliveryState, DeliveryReceipt } from '@/features/create/chat/creation-delivery-decode'
 import type { StreamVoiceSending } from '@/features/create/chat/voice/delivery/voice-message-api'
 import type { VoiceMessageInput } from '@/features/create/chat/voice/delivery/voice-message-records'
 import type { InboxGeneration } from '@/features/create/stories/inbox/story-inbox-records'
 import { createListeners } from '@/lib/listeners'
+import { createWalkQuestions } from './walk-questions'
 
 interface Attempt {
   attemptId: string
@@ -31,6 +33,10 @@ interface Message {
   eventId: string
   seq: number
   replySeq?: number
+  /** The question that it answers. */
+  answered?: DeliveryReceipt
+  /** What the end of the reply tells of the chat's questions, when it puts one. */
+  asked?: CreationDeliveryState
   /** How far the story was with the answer; 0 before it. */
   storyAt: number
 }
@@ -90,13 +96,18 @@ interface ServerChances {
   hasSounds: boolean
   /** Somebody has been here before. Otherwise the first visit finds no chat. */
   hasChat: boolean
+  /** A reply puts a question about the story. Without it, pages can't ask for any. */
+  isAsking?(): boolean
 }
 
 /** A server that lists every attempt to tell it something. It answers at once; the way to it takes the time. */
-export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat }: ServerChances) {
+export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat, isAsking }: ServerChances) {
   const chats = new Map<string, Chat>()
   const messages: Message[] = []
   const voices = new Map<string, VoiceStatus>()
+  const questions = createWalkQuestions()
+  /** Answers that came when their question was over. */
+  const outdated = new Set<string>()
   const listeners = createListeners()
   /** The story grows with every answer. */
   const state = { points: 8, story: 0 }
@@ -166,7 +177,18 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat }: Se
     if (state.points < 1) refuse('creation_points_required', 422, [NO_POINTS])
   }
 
-  function accept(chatId: string, attemptId: string, words: string, item: Partial<HistoryItem>): Message {
+  /** Nobody can answer what they haven't seen. An answer that comes after its question is over would be taken for another. */
+  function requireOpen(chatId: string, text: string, answered?: DeliveryReceipt): void {
+    const question = questions.openIn(chatId)
+    const isOver = answered !== undefined && question?.deliveryId !== answered.deliveryId
+    if (isOver) outdated.add(text)
+    if (isOver || (answered && !question?.renderedAt)) refuse('creation_input_scope_changed', 409)
+  }
+
+  function accept(
+    { chatId, attemptId, words, answered }: Pick<Message, 'chatId' | 'attemptId' | 'words' | 'answered'>,
+    item: Partial<HistoryItem>,
+  ): Message {
     const attempt = findAttempt(chatId, attemptId)
     if (attempt?.state === 'superseded') refuse('creation_input_superseded', 409)
     if (attempt) attempt.state = 'accepted'
@@ -175,6 +197,7 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat }: Se
       chatId,
       attemptId,
       words,
+      answered,
       isUnbegun: !item.voice && isUnlucky(),
       eventId,
       seq: 0,
@@ -190,20 +213,31 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat }: Se
 
   function reply(message: Message): void {
     const answer = { role: 'assistant', text: REPLY, replyToUserMessageEventId: message.eventId } as const
-    message.replySeq = addItem(chatOf(message.chatId), answer)
+    const chat = chatOf(message.chatId)
+    message.replySeq = addItem(chat, answer)
     state.story += 1
-    beginStory(chatOf(message.chatId), message.attemptId)
+    beginStory(chat, message.attemptId)
+    ask(chat, message, message.replySeq)
     message.storyAt = state.story
     listeners.tell()
   }
 
-  const resultOf = ({ chatId, eventId, seq, replySeq }: Message): TurnResult => ({
+  /** The next question comes once the last one is answered. Where the talk has gone on, none is put in this way. */
+  function ask({ record: { chatId, creationTask }, before }: Chat, message: Message, replySeq: number): void {
+    questions.settle(message.answered)
+    if (before || creationTask !== undefined || questions.openIn(chatId) || !isAsking?.()) return
+    questions.ask(chatId, replySeq, REPLY)
+    message.asked = questions.stateOf(chatId)
+  }
+
+  const resultOf = ({ chatId, eventId, seq, replySeq, asked }: Message): TurnResult => ({
     ...storyOf(chatOf(chatId)),
     reply: REPLY,
     replySeq,
     lastSeq: replySeq,
     userMessageEventId: eventId,
     messageSeq: seq,
+    ...(asked && { creationDeliveryState: asked }),
   })
 
   function requestOf(chatId: string, clientRequestId: string): MessageRequest {
@@ -217,8 +251,8 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat }: Se
     }
     const accepted = { found: true, accepted: true, executionStarted: true }
     if (!message.replySeq) return { ...accepted, outcome: 'pending' }
-    const { eventId: userMessageEventId, seq: messageSeq } = message
-    const receipt = { reply: '', userMessageEventId, messageSeq }
+    const { eventId: userMessageEventId, seq: messageSeq, asked } = message
+    const receipt = { reply: '', userMessageEventId, messageSeq, ...(asked && { creationDeliveryState: asked }) }
     return { ...accepted, ...storyOf(chatOf(chatId)), outcome: 'succeeded', turnComplete: true, receipt }
   }
 
@@ -273,10 +307,11 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat }: Se
       attempt.state = 'superseded'
       return { chatId, attemptId, state: 'superseded' }
     },
-    startStream({ chatId, clientRequestId, text }) {
+    startStream({ chatId, clientRequestId, text, creationDeliveryRef: answered }) {
       if (!findMessage(clientRequestId)) {
+        requireOpen(chatId, text, answered)
         requirePoints()
-        accept(chatId, clientRequestId, text, { text, clientRequestId })
+        accept({ chatId, attemptId: clientRequestId, words: text, answered }, { text, clientRequestId })
       }
       const query = `afterSeq=0&clientRequestId=${clientRequestId}&autoRead=0`
       return {
@@ -285,10 +320,11 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat }: Se
         streamPath: `/api/v1/creation/chats/${chatId}/messages/stream?${query}`,
       }
     },
+    ...(isAsking && { fetchCreationDeliveries: questions.stateOf }),
   } satisfies Answers
 
   /** What is spoken is understood a little later. */
-  function hear({ chatId, voiceMessageId, clientRequestId, inputTicket, durationMs }: StreamVoiceSending): void {
+  function hear({ chatId, voiceMessageId, clientRequestId, inputTicket, durationMs, ...sending }: StreamVoiceSending) {
     if (voices.has(voiceMessageId)) return
     const attemptId = inputTicket?.attemptId ?? clientRequestId
     const attempt = findAttempt(chatId, attemptId)
@@ -302,15 +338,17 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat }: Se
       deliveryOutcome: 'pending',
       deliveryAttempted: true,
     } as const
-    const status: VoiceStatus = { ...NO_SOUND, ...ids, ...progress, durationMs }
+    const { creationDeliveryRef } = sending
+    const status: VoiceStatus = { ...NO_SOUND, ...ids, ...progress, durationMs, creationDeliveryRef }
     voices.set(voiceMessageId, status)
     setTimeout(() => understand(status, attemptId), THINKING_MS)
   }
 
   function understand(status: VoiceStatus, attemptId: string): void {
-    const { chatId, clientRequestId, voiceMessageId, durationMs } = status
+    const { chatId, clientRequestId, voiceMessageId, durationMs, creationDeliveryRef: answered } = status
     const voice = { ...NO_SOUND, voiceMessageId, durationMs, state: 'delivered' }
-    const { eventId } = accept(chatId, attemptId, String(durationMs), { kind: 'voice', clientRequestId, voice })
+    const words = String(durationMs)
+    const { eventId } = accept({ chatId, attemptId, words, answered }, { kind: 'voice', clientRequestId, voice })
     const outcome = { state: 'delivered', deliveryOutcome: 'succeeded', userMessageEventId: eventId } as const
     Object.assign(status, outcome, { transcript: '好', deliveryRevision: 2 })
     if (hasSounds) setTimeout(() => bringSound(status), SOUND_AFTER_MS)
@@ -333,20 +371,24 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat }: Se
     /** The talks as the list of chats shows them: by their first chats. */
     listTalks: (): string[] => [...new Set([...chats.values()].map(({ record }) => rootOf(record)))],
     messages,
+    questions,
+    outdated,
     /** The stories that are being written, as the inbox tells of them. */
     listTasks: () => [...chats.values()].flatMap(({ record }) => record.creationTask ?? []) as InboxGeneration[],
     /** What somebody tried to send under this id. */
     textOf: (id?: string): string | undefined =>
       [...chats.values()].flatMap(({ attempts }) => attempts).find(({ attemptId }) => attemptId === id)?.draftText,
-    /** Answers what the voice messages ask for by its path. */
-    answerVoice(method: string, path: string, body: object): object {
+    /** Answers what voice messages and questions ask for by their paths. */
+    answerByPath(method: string, path: string, body: object): object {
       if (path.endsWith('/voice-stream-commands')) {
         hear(body as StreamVoiceSending)
         return { accepted: true }
       }
       const [, chatId = '', rest = ''] = /\/chats\/([^/]+)\/(.+)$/.exec(path) ?? []
       if (rest === 'input-intents') return api.reserveInputIntent({ ...(body as Attempt), chatId } as never)
-      const status = voices.get(rest.split('/')[1] ?? '') ?? refuse('creation_voice_not_found', 404)
+      const [subject, id = ''] = rest.split('/')
+      if (subject === 'creation-deliveries') return questions.answer(method, id)
+      const status = voices.get(id) ?? refuse('creation_voice_not_found', 404)
       return method === 'GET' ? { voiceMessage: status } : { accepted: true }
     },
     /** Tells the end of a reply. Gives the call that ends the listening. */

@@ -1,15 +1,36 @@
+import type { ChatDisplayMessage } from '@/features/create/chat/messages/display-message'
 import type { Walk, WalkWindow } from './walk'
 import { listOffers, type Offer } from './walk-offers'
+import type { Question } from './walk-questions'
 
 type Done = string | number | undefined | void
 type Step = (walk: Walk, window: WalkWindow) => Done | Promise<Done>
+type StepName = 'write' | 'speak' | 'tap' | 'hide' | 'show' | 'kill' | 'switch' | 'begin' | 'network' | 'buy'
+
+/** The open question of the chat, when the reply that puts it is on the screen. */
+export function findQuestion({ server }: Walk, { page }: WalkWindow): Question | undefined {
+  const question = server.questions.openIn(page.conversation.currentChatId.value ?? '')
+  const isShown = page.rows.value.some(({ role, seq }) => role === 'assistant' && seq === question?.reply.seq)
+  return isShown ? question : undefined
+}
+
+/** Words that were begun earlier, or while the last ones may still get an answer, or before the questions could be read. */
+function mayMeanAnother({ page: { turns, conversation } }: WalkWindow): boolean {
+  const isUnread = conversation.creationDeliveryRestore.value?.status === 'unknown'
+  return turns.composer.draft.value !== '' || conversation.isBackendTurnPending.value || isUnread
+}
 
 /** Anything that somebody may do. Each step says what it did it with. */
-const steps: Record<string, Step> = {
-  write({ said }, { id, page, wishes }) {
+export const steps: Record<StepName, Step> = {
+  write(walk, window) {
+    const { said, faults } = walk
+    const { id, page, wishes } = window
+    const question = mayMeanAnother(window) ? undefined : findQuestion(walk, window)
+    const leaving = page.rows.value.find(isLeaving)
     const text = page.say(`第${said.size}句`)
     if (!text) return ''
-    wishes.push({ text, window: id, newIn: page.conversation.currentChatId.value })
+    if (leaving) faults.push(`broken off by ${text}: ${leaving.content}`)
+    wishes.push({ text, window: id, newIn: page.conversation.currentChatId.value, question })
     said.add(text)
     return text
   },
@@ -51,17 +72,21 @@ const steps: Record<string, Step> = {
   },
 }
 
+/** A text that goes out just now, for the first time or again. */
+const isLeaving = ({ status }: ChatDisplayMessage): boolean =>
+  status?.kind === 'sending' || (status?.busy === true && status.action === 'resend')
+
 const ODDS = 'write write write write speak speak tap tap tap hide show show kill switch begin network network buy'
 const PAUSES_MS = [0, 10, 40, 300, 3000, 15_000, 70_000, 200_000]
 
 /** Does anything in any window, and lets some time pass. */
 export async function takeStep(walk: Walk): Promise<void> {
   const { chance, clock, windows, log } = walk
-  const name = chance.pick(ODDS.split(' ')) ?? ''
+  const name = chance.pick(ODDS.split(' ')) ?? 'tap'
   const window = chance.pick(windows)
   if (!window) return
   let done: Done
-  void Promise.resolve(steps[name]?.(walk, window)).then((result) => (done = result))
+  void Promise.resolve(steps[name as StepName](walk, window)).then((result) => (done = result))
   const passedMs = chance.pick(PAUSES_MS) ?? 0
   await clock.pass(passedMs)
   log.push(`- ${windows.indexOf(window)} ${name} ${done ?? ''} +${passedMs}`)

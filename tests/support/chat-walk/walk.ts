@@ -1,7 +1,9 @@
+import type { TurnRequest } from '@/features/create/chat/api/creation-chat-api'
 import { createKeyValueStorage } from '@/platform/storage'
 import { createChance } from '../chance'
 import { poseWindowLocks } from '../window-locks'
 import { beginLife, createSharedStorage, lives, startQuickClock } from './quick-clock'
+import type { Question } from './walk-questions'
 import { openWalkPage, type WalkPage } from './walk-page'
 import { createRoad, deliverBy, type Network } from './walk-road'
 import { createWalkServer } from './walk-server'
@@ -12,6 +14,8 @@ interface Wish {
   /** The chat in which it was written just then. */
   newIn?: string | null
   window: number
+  /** What was asked there. */
+  question?: Question
   /** It has left the phone. */
   hasLeft?: true
 }
@@ -40,12 +44,14 @@ export interface WalkOptions {
   hasNews?: boolean
   /** First visits find no chat, windows are closed for good, and single calls get lost. What couldn't be read is read again. */
   hasMishaps?: boolean
+  /** Replies put questions about the story. */
+  hasQuestions?: boolean
 }
 
 /** Somebody signs in on one phone or two, each with an app or with two windows of a browser. */
 export function beginWalk(
   seed: number,
-  { storyShare = shareOf(seed), hasNews = true, hasMishaps = true }: WalkOptions = {},
+  { storyShare = shareOf(seed), hasNews = true, hasMishaps = true, hasQuestions = true }: WalkOptions = {},
 ) {
   const chance = createChance(seed)
   const clock = startQuickClock()
@@ -54,12 +60,15 @@ export function beginWalk(
   const stories = createChance(-seed)
   const inboxLuck = createChance(-seed - 1)
   const mishaps = createChance(-seed - 2)
+  const curiosity = createChance(-seed - 3)
+  const answering = createChance(-seed - 4)
   const isMishap = (share: number): boolean => hasMishaps && mishaps.isIn(share)
   const server = createWalkServer({
     isUnlucky: () => !luck.isOver && chance.isIn(0.05),
     isEnough: () => !luck.isOver && stories.isIn(storyShare),
     hasSounds: hasNews,
     hasChat: !isMishap(0.3),
+    ...(hasQuestions && { isAsking: () => luck.isOver || curiosity.isIn(0.6) }),
   })
   server.state.points = chance.pick([1, 3, 20]) ?? 0
   const windows: WalkWindow[] = []
@@ -77,14 +86,25 @@ export function beginWalk(
     if (wish) wish.hasLeft = true
   }
 
+  /** As long as the question is open to which a text was written, the text carries it. */
+  function checkQuestion(
+    { wishes }: Omit<WalkWindow, 'page'>,
+    { text, chatId, creationDeliveryRef }: TurnRequest,
+  ): void {
+    const question = wishes.find((wish) => wish.text === text)?.question
+    const isAsked = question?.isOpen && question.chatId === chatId
+    if (isAsked && creationDeliveryRef?.deliveryId !== question.deliveryId) faults.push(`without its question: ${text}`)
+  }
+
   function openPage(window: Omit<WalkWindow, 'page'>): WalkPage {
     const life = beginLife(window.stored)
     const carry = createRoad(chance, window.network)
-    life.request = (...request) => carry(() => server.answerVoice(...request))
+    life.request = (...request) => carry(() => server.answerByPath(...request))
     const delivery = deliverBy(carry, server, chance, window.network)
     const { startStream } = delivery
     delivery.startStream = (request) => {
       checkOrder(window, request.text, request.chatId)
+      checkQuestion(window, request)
       return startStream(request)
     }
     const windowStorage = createKeyValueStorage(() => createSharedStorage(() => window.kept))
@@ -126,6 +146,9 @@ export function beginWalk(
     server,
     windows,
     hasNews,
+    hasQuestions,
+    /** The luck of those who answer what is asked in the end. */
+    answering,
     faults,
     /** The texts that were sent, and the lengths of what was spoken. */
     said: new Set<string>(),

@@ -42,11 +42,12 @@ const ONCE_HOMELESS = [115_621]
 
 const KEPT = [...ONCE_WRONG, ...ONCE_UNSEEN, ...ONCE_UNHEARD, ...ONCE_HOMELESS]
 
-/** With any news or mishaps, these would go another way. */
+/** With any news, mishaps or questions, these would go another way. */
 function optionsOf(seed: number): WalkOptions {
-  const hasMishaps = !KEPT.includes(seed)
-  if (ONCE_WRONG.includes(seed)) return { storyShare: 0, hasNews: false, hasMishaps }
-  return { hasNews: !ONCE_UNSEEN.includes(seed), hasMishaps }
+  if (!KEPT.includes(seed)) return {}
+  const isKept = { hasMishaps: false, hasQuestions: false }
+  if (ONCE_WRONG.includes(seed)) return { ...isKept, storyShare: 0, hasNews: false }
+  return { ...isKept, hasNews: !ONCE_UNSEEN.includes(seed) }
 }
 
 async function walk(seed: number): Promise<string[]> {
