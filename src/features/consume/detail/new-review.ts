@@ -1,13 +1,13 @@
 import * as v from 'valibot'
 import { joinTexts, keptField, type KeptField } from '@/features/account/kept-words'
-import { offerSignIn } from '@/features/account/session-guard'
+import { hasConsumerSession, offerSignIn } from '@/features/account/session-guard'
 
 const newReviewSchema = v.object({
   /** Of five stars; null when none was chosen. */
   rating: v.nullable(v.number()),
   body: v.string(),
-  /** Its writer was a guest, and has gone to sign in to publish it. Older drafts don't say. */
-  isSigningIn: v.optional(v.boolean()),
+  /** A guest has gone to sign in to publish it, and hasn't closed its panel since. Older drafts don't say. */
+  opensAgain: v.optional(v.boolean()),
 })
 
 /** What somebody has written about a drama. */
@@ -25,17 +25,23 @@ const joinReviews = (before: NewReview, typed: NewReview): NewReview => ({
 export const reviewDraft = (releaseId: () => string) =>
   keptField('review', newReviewSchema, NO_REVIEW, releaseId, joinReviews)
 
-/** For a guest who publishes. The page that opens after the sign-in asks `endSignIn`, and shows the panel again. */
+/** For a guest who publishes. */
 export function signInToPublish(draft: KeptField<NewReview>): Promise<void> {
-  draft.value = { ...draft.value, isSigningIn: true }
+  draft.value = { ...draft.value, opensAgain: true }
   return offerSignIn('登录后可以发表剧评')
 }
 
-/** Tells once whether the writer has gone to sign in. Call it also when they close the panel: then it stays closed. */
-export function endSignIn(draft: KeptField<NewReview>): boolean {
-  const { isSigningIn = false, ...review } = draft.value
-  if (isSigningIn) draft.value = review
-  return isSigningIn
+/**
+ * For a page that loads: whether it shows the panel, since its writer has signed in to publish. The page may load once more before
+ * they can, as when a new agreement has to be confirmed first.
+ */
+export const opensAgain = (draft: KeptField<NewReview>): boolean =>
+  hasConsumerSession() && draft.value.opensAgain === true
+
+/** For a writer who closes the panel: it doesn't open by itself any more. */
+export function layAside(draft: KeptField<NewReview>): void {
+  const { rating, body } = draft.value
+  if (draft.value.opensAgain) draft.value = { rating, body }
 }
 
 /** What its writer hears. An attempt from before may have arrived, with the stars that it had then. */

@@ -1,5 +1,4 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
-import { hasConsumerSession } from '@/features/account/session-guard'
 import { useVisitor } from '@/features/account/use-visitor'
 import { recordStoryShare } from '@/features/share/story-share-actions'
 import { showToast } from '@/platform/messages'
@@ -7,7 +6,7 @@ import { onHide, onLoad, onShow, redirectPage, usePage, type BackOrigin } from '
 import type { PublicContentCard } from '../content/public-content-card'
 import { fetchPublicProfile } from '../content/public-profile'
 import { mergeRememberedCover, takeRememberedCover, type KnownCover } from '../detail/detail-prefetch'
-import { endSignIn, type NewReview } from '../detail/new-review'
+import { layAside, opensAgain, type NewReview } from '../detail/new-review'
 import { DEMO_FEED_CARDS } from '../home/feed/demo-feed'
 import { getHomeFeedStore } from '../home/feed/home-feed-store'
 import { CLOSED_BROWSER, createAuthorVideoBrowser } from './author-video-browser'
@@ -75,7 +74,7 @@ export function useDramaDetailPage() {
     const { cards } = getHomeFeedStore().getSnapshot()
     const known = cards.find((card) => card.releaseId === releaseId.value)
     if (known) detail.change({ card: known, availability: known.availability })
-    reviews.isWriting.value = hasConsumerSession() && endSignIn(reviews.draft)
+    reviews.isWriting.value = opensAgain(reviews.draft)
     load()
   })
 
@@ -145,7 +144,7 @@ export function useDramaDetailPage() {
   function closeReviewPanel(): void {
     if (reviews.isSubmitting.value) return
     reviews.isWriting.value = false
-    endSignIn(reviews.draft)
+    layAside(reviews.draft)
   }
 
   /** The author's other videos take the page's place. */

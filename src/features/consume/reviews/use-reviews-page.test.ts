@@ -152,7 +152,7 @@ it('offers a guest who publishes the sign-in, and has their words until they are
   expect(next.draft.value.body).toBe('')
 })
 
-it('shows a review again to the guest who has signed in to publish it, and only once', async () => {
+it('shows a review again to the guest who has signed in to publish it, until they close it', async () => {
   signIn()
   const before = await open()
   before.draft.value = { rating: 3, body: '昨天写的' }
@@ -164,10 +164,13 @@ it('shows a review again to the guest who has signed in to publish it, and only 
   expect((await open()).isWriting.value).toBe(false)
   signIn()
   closePageSetups()
+  // A new agreement may take the page's place until it is confirmed.
+  ;(await open()).closeThis()
   const next = await open()
-  expect([next.isWriting.value, next.draft.value]).toEqual([true, { rating: 5, body: '昨天写的\n好看' }])
+  expect([next.isWriting.value, next.draft.value]).toMatchObject([true, { rating: 5, body: '昨天写的\n好看' }])
   expect(server.calls.some(({ method }) => method === 'POST')).toBe(false)
-  expect((await open()).isWriting.value).toBe(false)
+  next.closeReviewPanel()
+  expect([next.isWriting.value, (await open()).isWriting.value]).toEqual([false, false])
 })
 
 it('lists a new review, and sends it once however often it is tapped', async () => {

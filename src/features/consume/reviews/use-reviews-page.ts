@@ -5,7 +5,14 @@ import { useVisitor } from '@/features/account/use-visitor'
 import { goBackOrSwitchTab, onLoad, waysFromHere } from '@/platform/page-host'
 import { sendComment } from '../comments/comment-sender'
 import { useFocusCommentLocator } from '../comments/focus-comment-locator'
-import { describePublishedReview, endSignIn, reviewDraft, signInToPublish, type NewReview } from '../detail/new-review'
+import {
+  describePublishedReview,
+  layAside,
+  opensAgain,
+  reviewDraft,
+  signInToPublish,
+  type NewReview,
+} from '../detail/new-review'
 import { useReviewList } from './review-list'
 import { useOwnReview } from './use-own-review'
 
@@ -63,7 +70,7 @@ export function useReviewsPage() {
     source.releaseId = query.releaseId?.trim() ?? ''
     source.focusId = query.commentId?.trim() ?? ''
     if (!source.releaseId) return reviews.reset('缺少作品标识，无法加载剧评')
-    isWriting.value = hasConsumerSession() && endSignIn(draft)
+    isWriting.value = opensAgain(draft)
     loadFirst()
     void locateFocus()
   })
@@ -101,7 +108,7 @@ export function useReviewsPage() {
   function closeReviewPanel(): void {
     if (isSubmitting.value) return
     isWriting.value = false
-    endSignIn(draft)
+    layAside(draft)
   }
 
   return {
