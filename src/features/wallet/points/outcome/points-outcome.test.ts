@@ -87,6 +87,23 @@ it('asks nobody for money who has just paid while the payment service can’t be
   expect(page.says()[0]).toBe('积分已到账')
 })
 
+it('asks nobody for money who had looked back into the app before they paid', async () => {
+  const [open] = (await phone.readBooks()).payments.filter(({ state }) => state === 'pending')
+  await phone.call('/dev/finance', { isProviderSilent: true })
+  await phone.call('/dev/payments', { paymentId: open?.paymentId, isPaid: true })
+  const page = await openOutcome()
+  await pass(2500)
+  const unknown = ['交易结果待确认', '取消订单', '继续支付 ¥6.00', '暂时查不到支付结果，可稍后在订单记录查看。']
+  expect([...page.says(), ...page.view.value.notices]).toEqual(unknown)
+  page.hide()
+  page.show()
+  await pass(50)
+  expect([...page.says(), ...page.view.value.notices]).toEqual(unknown)
+  await phone.call('/dev/finance', { isProviderSilent: false })
+  await pass(2500)
+  expect(page.says()[0]).toBe('积分已到账')
+})
+
 it('says so no longer once the payment service knows of no money', async () => {
   await phone.fail({ path: '/api/v1/point-orders/*/reconcile', does: 'refuse', status: 503, times: 1 })
   phone.pose.wallet = 'leaves'

@@ -75,8 +75,10 @@ export function usePointsOutcome() {
     ])
     if (!isCurrent()) return false
     isLoaded.value = true
+    // A check that fails leaves open whether it was paid after a first look back into the app, or before the app was killed.
+    const isUnanswered = asksProvider ? !answer.ok && status.value.phase === 'awaiting_payment' : isUnchecked.value
     // Who only looks never has the payment service asked.
-    isUnchecked.value = !isOnlyLooking && isPointOrderUnchecked(orderId)
+    isUnchecked.value = !isOnlyLooking && (isUnanswered || isPointOrderUnchecked(orderId))
     if (answer.ok) {
       capability.value = known
       show(answer.data)
