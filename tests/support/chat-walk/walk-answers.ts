@@ -47,7 +47,8 @@ async function answer(walk: Walk, window: WalkWindow): Promise<string> {
     if (!offer || server.messages.some((message) => message.words === words)) break
     log.push(`- answer ${offer.label}`)
     tapOffer(window, offer)
-    await leaveNowAndThen(walk, window)
+    // What is spoken isn't sent again for who leaves at once, and keeps its button.
+    if (tap === 0) await leaveNowAndThen(walk, window)
     await clock.pass(patienceMs)
   }
   return words

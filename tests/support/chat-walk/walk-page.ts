@@ -1,5 +1,9 @@
 import { effectScope, nextTick, shallowRef, watch } from 'vue'
-import type { ConversationApi, CreateChatConversation } from '@/features/create/chat/conversation/conversation-types'
+import type {
+  ConversationApi,
+  CreateChatConversation,
+  SendOptions,
+} from '@/features/create/chat/conversation/conversation-types'
 import { voiceMessageFromHistory } from '@/features/create/chat/messages/voice-rows'
 import { createChatWindowScope } from '@/features/create/chat/records/chat-window-scope'
 import { createRequestRunner } from '@/features/create/chat/requests/request-runner'
@@ -12,7 +16,7 @@ import { createDeliveryRoom, type DeliveryRoom } from '@/features/create/tab/del
 import type { ChatOperations, ConversationView } from '@/features/create/tab/screen/screen-types'
 import { usePresentationReports } from '@/features/create/tab/screen/use-presentation-reports'
 import { usePolling } from '@/features/create/tab/story/use-polling'
-import { createTextTurns, type TextTurns } from '@/features/create/tab/turns/text-turns'
+import { createTextTurns, type TextTurn, type TextTurns } from '@/features/create/tab/turns/text-turns'
 import { useReadingOn } from '@/features/create/tab/visit/read-on'
 import { createVisit } from '@/features/create/tab/visit/visit'
 import { createSpokenTurns } from '@/features/create/tab/voice/spoken-turns'
@@ -39,6 +43,8 @@ interface PageParts {
   readTasks(): Promise<InboxGeneration[]>
   /** A talk that couldn't be read is read again by itself. */
   readsOn: boolean
+  /** Each text is looked at for the question that it may answer. */
+  hasQuestions: boolean
 }
 
 /** The create tab as far as somebody talks through it. */
@@ -84,7 +90,7 @@ export function openWalkPage(parts: PageParts) {
 }
 
 /** The rooms of the create tab, joined as the tab joins them. */
-function openRooms({ life, windowStorage, delivery, readStory, readTasks, readsOn }: PageParts) {
+function openRooms({ life, windowStorage, delivery, readStory, readTasks, readsOn, hasQuestions }: PageParts) {
   const visit = createVisit()
   visit.userId.value = life.owner
   visit.isSignedIn.value = true
@@ -154,11 +160,13 @@ function openRooms({ life, windowStorage, delivery, readStory, readTasks, readsO
     restore: restoring.start,
     keepSnapshot: () => undefined,
   } as unknown as ConversationRoom
+  async function prepare(turn: TextTurn): Promise<SendOptions | null> {
+    const question = deliveries.questionOf(turn)
+    return question ? deliveries.admit(turn.text, question) : {}
+  }
+
   const turns: TextTurns = createTextTurns(visit, room, {
-    async prepare(turn) {
-      const question = deliveries.questionOf(turn)
-      return question ? deliveries.admit(turn.text, question) : {}
-    },
+    ...(hasQuestions && { prepare }),
     isSendingHeld: () => voice.isHolding() || conversation.foregroundPreparing.value,
     confirmRendered: (chatId, deliveryId) => deliveries.confirmRendered(chatId, deliveryId),
   })

@@ -117,6 +117,7 @@ export function beginWalk(
         readStory: () => server.state.story,
         readTasks: async () => (hasNews ? askInbox(server.listTasks) : []),
         readsOn: hasMishaps,
+        hasQuestions,
       }),
     )
     page.show()
