@@ -22,6 +22,13 @@ const hiddenBy = (page: Page, selector: string): Promise<number> =>
     return Math.round(Math.max(0, 24 - box.top, ...shares))
   }, selector)
 
+/** Notes each place at which the box is seen from now on. */
+const NOTE_PLACES = `(() => {
+  const box = document.querySelector('.toast')
+  const places = (window.places = [box.style.getPropertyValue('--shift')])
+  new MutationObserver(() => places.push(box.style.getPropertyValue('--shift'))).observe(box, { attributeFilter: ['style'] })
+})()`
+
 it('makes way for a question, for the buttons of the next page, and for a text field with its keyboard', async () => {
   const { page } = await openApp({
     origin: developmentOrigin(),
@@ -52,4 +59,24 @@ it('makes way for a question, for the buttons of the next page, and for a text f
   await tap('写评论')
   await page.waitForFunction(() => document.querySelector('.message-layer')?.clientHeight === 340)
   await expect.poll(() => hiddenBy(page, '[role=dialog][aria-label=写评论]')).toBe(0)
+})
+
+it('moves at most once when a page closes', async () => {
+  const { page } = await openApp({
+    origin: developmentOrigin(),
+    as: 'linwan',
+    path: '/pages/launch/conference',
+    size: { width: 360, height: 640 },
+  })
+  await page.getByText(/^已预约/).waitFor()
+  await page.evaluate(() => void (location.hash = '/pages/me/settings'))
+  await page.locator('[data-route="pages/me/settings"] button').first().waitFor()
+  await page.evaluate(FAIL_TWICE)
+  await page.locator('.toast--placed').waitFor()
+  await page.waitForTimeout(600)
+  await page.evaluate(NOTE_PLACES)
+  await page.goBack()
+  await page.locator('[data-route="pages/me/settings"]').waitFor({ state: 'detached' })
+  await page.waitForTimeout(1000)
+  expect(await page.evaluate('window.places')).toHaveLength(2)
 })

@@ -9,8 +9,8 @@ const PICTURES = 'img, video, canvas'
 /** They say what is to be answered, or where one is. */
 const DIALOGS_AND_BARS = '[role=dialog], [role=alertdialog], header, footer, nav'
 
-/** While pages change, their stack takes the touches. What is leaving still takes some, too. */
-const PASSED_OVER = '.page-stack, [class*="-leave-active"], [class*="-leave-active"] *'
+/** While pages change, their stack takes the touches. What is leaving still takes some, too: pages are hidden from readers then. */
+const PASSED_OVER = '.page-stack, .page-frame[aria-hidden], [class*="-leave-active"], [class*="-leave-active"] *'
 
 const ROW_PX = 16
 const COLUMNS = [0.02, 0.34, 0.66, 0.98]
@@ -34,8 +34,8 @@ const surfaceChanges = createListeners()
 export const tellSurfaceChange = surfaceChanges.tell
 export const onSurfaceChange = surfaceChanges.add
 
-/** What moves when a page, a layer or a question comes or goes. */
-const SURFACES = '.page-frame, [role=dialog], [role=alertdialog]'
+/** What moves when a page, a layer or a question comes or goes, and a toast that is still arriving itself. */
+const SURFACES = '.page-frame, [role=dialog], [role=alertdialog], .toast--placed:not(.toast-leave-active)'
 /** What has just been called begins to move within these, and has arrived after those at the latest. */
 const BEGUN_AFTER_MS = 50
 const SETTLED_AFTER_MS = 400
