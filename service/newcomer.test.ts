@@ -51,9 +51,11 @@ async function signUp() {
 }
 
 it('begins with empty lists and a welcome', async () => {
-  const { list } = await signUp()
-  const lists = ['interviews', 'conversations', 'promo-videos', 'notifications/interactions']
+  const { call, list } = await signUp()
+  const lists = ['interviews', 'promo-videos', 'notifications/interactions']
   for (const name of lists) expect(await list(`/api/v1/${name}`), name).toEqual([])
+  // Letters of people whom one doesn't know have a place of their own.
+  expect(await call('GET', '/api/v1/conversations')).toEqual({ items: [], strangerFolder: { count: 0, items: [] } })
   expect(await list('/api/v1/notifications')).toMatchObject([{ payload: { title: '欢迎来到 Tavlo' }, readAt: null }])
 })
 
