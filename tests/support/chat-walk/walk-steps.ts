@@ -14,9 +14,10 @@ export function findQuestion({ server }: Walk, { page }: WalkWindow): Question |
   return isShown ? question : undefined
 }
 
-/** Words that were begun earlier, or while the last ones may still get an answer, or before the questions could be read. */
+/** Words that were begun earlier, or while the last ones may still get an answer, or before talk and questions were read. */
 function mayMeanAnother({ page: { turns, conversation } }: WalkWindow): boolean {
-  const isUnread = conversation.creationDeliveryRestore.value?.status === 'unknown'
+  const { restoreState, creationDeliveryRestore } = conversation
+  const isUnread = restoreState.value !== 'ready' || creationDeliveryRestore.value?.status === 'unknown'
   return turns.composer.draft.value !== '' || conversation.isBackendTurnPending.value || isUnread
 }
 
