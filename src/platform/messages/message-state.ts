@@ -7,7 +7,10 @@ export interface ToastOptions {
   icon?: 'none' | 'success' | 'loading'
   durationMs?: number
   position?: 'center' | 'bottom'
-  /** What comes next stands below it. Once its reader has done something else, the next notice replaces it. */
+  /**
+   * What comes next stands below it. Once its reader has done something else, the next notice replaces it. When the app is left,
+   * notices go, and this stays until it was read.
+   */
   isFailure?: boolean
 }
 

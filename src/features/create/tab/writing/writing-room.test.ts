@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
 import { notifyPointsArrived } from '@/features/wallet/points-arrived'
+import { emitAppVisibility } from '@/platform/app-visibility'
 import { messages } from '@/platform/messages/message-state'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { tellWholeStory } from '../../../../../tests/support/told-story'
@@ -538,6 +539,10 @@ it('leads nobody back to a story that the server refuses to begin, though there 
   await call('/dev/faults', { path: START, does: 'refuse', status: 409, code: 'unheard_of', isFinal: true })
   phone = await openPage()
   await until(() => messages.state.toast?.text, '故事未能开始，可在聊天中重新发起')
+  // Who puts the phone away right then has yet to read it.
+  emitAppVisibility('hidden')
+  emitAppVisibility('visible')
+  expect(messages.state.toast?.text).toBe('故事未能开始，可在聊天中重新发起')
   await phone.room.switchChat()
   expect(await phone.room.conversation.send('我想讲另一个故事。')).toBe(true)
   await until(() => phone.room.conversation.isAIThinking.value, false)

@@ -53,7 +53,9 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
       if (!isCurrent()) return
       if (isAccessDenied(error)) return parts.noteFailure(error)
       await parts.reloadWorkspace()
-      if (isCurrent() && !isVideoRequested(videoFactsOf(flow))) showToast({ text: '暂未确认制作请求，请重试' })
+      if (isCurrent() && !isVideoRequested(videoFactsOf(flow))) {
+        showToast({ text: '暂未确认制作请求，请重试', isFailure: true })
+      }
       return
     }
     if (!isCurrent() || !flow.workspace) return
@@ -112,7 +114,8 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
     if (await lookUp(workbench, sent, isCurrent)) return
     if (isRefused) order.value = undefined
     if (isShortOfPoints) return parts.noteShortage()
-    showToast({ text: isRefused ? '制作请求未受理，请核对资产后重试' : '暂未确认制作请求，请重试核对同一任务' })
+    const text = isRefused ? '制作请求未受理，请核对资产后重试' : '暂未确认制作请求，请重试核对同一任务'
+    showToast({ text, isFailure: true })
   }
 
   return {

@@ -91,7 +91,7 @@ export function createOfferApproval(scope: WritingScope, parts: ApprovalParts) {
     } else if (outcome.kind === 'points') parts.showShortfall(offer.maximumPoints)
     else if (outcome.kind === 'outdated') await offers.renew()
     // A second yes, as on another phone, finds the story that the first one has begun.
-    else if (['open', 'unknown'].includes(await look(offer))) showToast({ text: REFUSED })
+    else if (['open', 'unknown'].includes(await look(offer))) showToast({ text: REFUSED, isFailure: true })
   }
 
   return {

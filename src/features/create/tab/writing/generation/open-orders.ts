@@ -51,7 +51,7 @@ export function createOpenOrders(
     if (found.kind !== 'unknown') looksInVain += 1
     if (looksInVain >= ENOUGH_LOOKS) {
       change(storyId, false)
-      showToast({ text: found.kind === 'failed' ? HAS_FAILED : NOT_BEGUN })
+      showToast({ text: found.kind === 'failed' ? HAS_FAILED : NOT_BEGUN, isFailure: true })
     } else if (!isTold) {
       isTold = true
       showToast({ text: NOT_KNOWN })

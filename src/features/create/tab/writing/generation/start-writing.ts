@@ -85,7 +85,7 @@ export function createWritingStart(scope: WritingScope, parts: StartParts) {
   async function explain(kind: 'points' | 'not-ready' | 'failed'): Promise<void> {
     if (kind === 'points') parts.showShortfall()
     else if (kind === 'not-ready') await parts.reassess()
-    else showToast({ text: '生成启动失败，请稍后重试' })
+    else showToast({ text: '生成启动失败，请稍后重试', isFailure: true })
   }
 
   return start

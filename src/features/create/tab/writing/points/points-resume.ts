@@ -147,7 +147,7 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
       return 'refused'
     }
     const isOver = isRefusal(failure)
-    showToast({ text: isOver ? NOT_BEGUN : '继续结果暂未确认，请刷新查看' })
+    showToast({ text: isOver ? NOT_BEGUN : '继续结果暂未确认，请刷新查看', isFailure: isOver })
     return isOver ? 'done' : 'unheard'
   }
 
