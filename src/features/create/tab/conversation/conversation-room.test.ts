@@ -42,3 +42,24 @@ it('lets somebody write below the copy of a talk that could not be read, also wh
   expect(room.isRestoring.value).toBe(true)
   expect([room.phase.value, turns.sendLocked.value]).toEqual(['ready', false])
 })
+
+it('learns what is asked in a talk whose teller left before its story was read, and after the call for its questions was lost', async () => {
+  const teller = await openCreationPhone('talk')
+  const page = createTellingPage('linwan')
+  onTestFinished(() => {
+    page.close()
+    teller.close()
+  })
+  const { creationDeliveryRestore, restoreState } = page.room.conversation
+  await teller.call('/dev/faults', {
+    path: '/api/v1/creation/chats/*/creation-deliveries',
+    does: 'drop-request',
+    times: 1,
+  })
+  const isRead = new Promise((resolve) => watch(restoreState, (state) => state === 'ready' && resolve(state)))
+  void page.arrive()
+  await isRead
+  expect([page.room.isReady.value, creationDeliveryRestore.value?.status]).toEqual([false, 'unknown'])
+  await page.comeBack()
+  await vi.waitFor(() => expect(creationDeliveryRestore.value?.status).not.toBe('unknown'), 3000)
+})

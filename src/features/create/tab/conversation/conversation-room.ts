@@ -123,6 +123,8 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     if (!isLive()) return
     error.value = null
     standing.value = 'read'
+    // Its questions weren't read on while the page was left.
+    if (conversation.creationDeliveryRestore.value?.status === 'unknown') void conversation.refreshDeliveries()
     keepSnapshot()
   }
 
