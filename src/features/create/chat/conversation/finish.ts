@@ -107,11 +107,11 @@ export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
     isForeground: boolean,
   ): void {
     const changes = replyChanges(errand, result, identity)
+    const reply = placeReply(state.history, replyRowId(errand.turn), changes, (item) => history.toRows([item]))
+    state.history = bindCreationDeliveries(reply.rows)
     if (isForeground && result.creationDeliveryState) {
       history.noteDeliveries(errand.turn.chatId ?? '', result.creationDeliveryState)
     }
-    const reply = placeReply(state.history, replyRowId(errand.turn), changes, (item) => history.toRows([item]))
-    state.history = bindCreationDeliveries(reply.rows)
     if (!isForeground || !result.storyCards) return
     state.storyCardToken += 1
     state.extraCards = []

@@ -55,6 +55,7 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
       .catch((): CreationDeliveryState => ({ status: 'unknown', message: '故事交付暂时无法读取' }))
   }
 
+  /** Call it once the rows hold the questions: who hears that they are known looks for them there. */
   function noteDeliveries(chatId: string, deliveries: CreationDeliveryState, lostReads = 0): void {
     const noted: DeliveryRestore = {
       chatId,
@@ -94,10 +95,8 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
     state.history = projectStoryCards(state.history, state.extraCards)
   }
 
-  function bindDeliveries(rows: Rows, chatId: string, deliveries: CreationDeliveryState): ChatDisplayMessage[] {
-    noteDeliveries(chatId, deliveries)
-    return bindCreationDeliveries(rows, deliveries.status === 'found' ? deliveries : undefined)
-  }
+  const bindDeliveries = (rows: Rows, deliveries: CreationDeliveryState): ChatDisplayMessage[] =>
+    bindCreationDeliveries(rows, deliveries.status === 'found' ? deliveries : undefined)
 
   /** Shows the newest page. Older rows stay as long as no message is missing between them and the page. */
   function showLatest(chatId: string, { page, deliveries }: HistoryRead, sources: readonly WelcomeSource[]): void {
@@ -112,7 +111,8 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
     state.readThrough = page.items.at(-1)?.seq ?? state.readThrough
     state.olderError = null
     state.welcome = resolveWelcome(chatId, sources)
-    show(chatId, bindDeliveries(merged, chatId, deliveries), page)
+    show(chatId, bindDeliveries(merged, deliveries), page)
+    noteDeliveries(chatId, deliveries)
   }
 
   /** Asks again which story a chat is about, and which questions are open in it. */
@@ -120,7 +120,6 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
     const deliveries = await readDeliveries(chatId)
     if (!isCurrent()) return
     if (deliveries.status === 'found') state.history = bindCreationDeliveries(state.history, deliveries)
-    // Who hears that the questions are known finds them in the rows.
     noteDeliveries(chatId, deliveries, lostReads)
   }
 

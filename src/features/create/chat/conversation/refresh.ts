@@ -90,8 +90,9 @@ export function createChatRefresh(
       return row.userMessageEventId !== eventId && row.replyToUserMessageEventId !== eventId
     })
     const rows = insertBySeq(others, history.toRows(items, state.history))
-    state.history = history.bindDeliveries(rows, chatId, deliveries)
+    state.history = history.bindDeliveries(rows, deliveries)
     history.projectCards()
+    history.noteDeliveries(chatId, deliveries)
     return true
   }
 

@@ -3,6 +3,7 @@ import { effectScope, type EffectScope } from 'vue'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { readReplyStreams } from '../../../../../tests/support/reply-streams'
 import { creationReplyDeliveryOf } from '../../chat/messages/delivery-binding'
+import type { BoundDelivery } from '../../chat/messages/display-message'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
 import { createTextTurns, type TextTurns } from '../turns/text-turns'
 import { createVisit, type Visit } from '../visit/visit'
@@ -22,9 +23,8 @@ interface Phone {
   deliveries: DeliveryRoom
 }
 
-/** Opens the page in a new chat. */
-async function openPage(): Promise<Phone> {
-  const phone = page.run((): Phone => {
+function createPage(): Phone {
+  return page.run((): Phone => {
     const visit = createVisit()
     const room: ConversationRoom = createConversationRoom(visit)
     const turns: TextTurns = createTextTurns(visit, room, {
@@ -39,6 +39,11 @@ async function openPage(): Promise<Phone> {
     visit.activity.show()
     return { visit, room, turns, deliveries }
   })!
+}
+
+/** Opens the page in a new chat. */
+async function openPage(): Promise<Phone> {
+  const phone = createPage()
   await phone.room.restore()
   await phone.room.switchChat()
   return phone
@@ -183,4 +188,115 @@ it('takes words that were kept for an answer to the question that is open when t
   phone.deliveries.noteSeen(next.deliveryId)
   expect(await phone.turns.send('对')).toBe(true)
   expect(answers().at(-1)).toBe(next.deliveryId)
+})
+
+const QUESTIONS = `${ROOT}/chats/*/creation-deliveries`
+
+const write = ({ turns }: Phone): void => turns.updateDraft('对')
+
+/** Waits until the server knows that the open question was seen. */
+async function see(phone: Phone): Promise<BoundDelivery> {
+  phone.deliveries.noteSeen(questionIn(phone)!.deliveryId)
+  await vi.waitFor(() => expect(questionIn(phone)?.renderedAt).toBeDefined())
+  return questionIn(phone)!
+}
+
+/** Another phone answers the open question, and the interviewer asks the next one. */
+async function answerElsewhere(phone: Phone): Promise<void> {
+  const { deliveryId } = questionIn(phone)!
+  await teller.say(phone.room.conversation.currentChatId.value!, '对', { creationDeliveryRef: { deliveryId } })
+}
+
+/** Opens the page anew while the calls for its questions get lost. */
+async function reopenUnasked(before: Phone): Promise<Phone> {
+  leave(before)
+  await teller.call('/dev/faults', { path: QUESTIONS, does: 'drop-request', times: 2 })
+  const phone = createPage()
+  await phone.room.restore()
+  expect([phone.room.isReady.value, questionIn(phone)]).toEqual([true, undefined])
+  return phone
+}
+
+it.each([
+  ['written', { isKept: false, isReadAgain: false }],
+  ['kept', { isKept: true, isReadAgain: false }],
+  ['written, and the whole talk is read again', { isKept: false, isReadAgain: true }],
+])(
+  'takes a text for an answer before whose question could be read it was %s',
+  async (_name, { isKept, isReadAgain }) => {
+    const before = await openStory()
+    const { deliveryId } = questionIn(before)!
+    if (isKept) write(before)
+    const phone = await reopenUnasked(before)
+    if (!isKept) write(phone)
+    if (isReadAgain) {
+      await teller.call('/dev/faults', {}, 'DELETE')
+      await phone.room.conversation.refreshLatest()
+    }
+    await vi.waitFor(() => expect(questionIn(phone)?.deliveryId).toBe(deliveryId), 3000)
+    phone.deliveries.noteSeen(deliveryId)
+    expect(await phone.turns.send('对')).toBe(true)
+    expect(answers()).toEqual([deliveryId])
+  },
+)
+
+const readAgain = ({ room }: Phone): Promise<unknown> => room.conversation.restore()
+
+/** The chat is read, and its questions only a second later. */
+async function readBitByBit({ room: { conversation } }: Phone): Promise<void> {
+  await teller.call('/dev/faults', { path: QUESTIONS, does: 'drop-request', times: 1 })
+  await conversation.refreshLatest()
+  expect(conversation.creationDeliveryRestore.value?.status).toBe('unknown')
+  await vi.waitFor(() => expect(conversation.creationDeliveryRestore.value?.status).toBe('found'), 3000)
+}
+
+it.each<[string, ((phone: Phone) => unknown)[]]>([
+  ['the talk is read again', [write, answerElsewhere, readAgain]],
+  ['the questions are known later', [answerElsewhere, write, readBitByBit]],
+  ['its writer has just come back', [leave, answerElsewhere, ({ visit }) => visit.activity.show(), write, readAgain]],
+  ['it was kept, and its visit has read the chat', [write, leave, comeBack, answerElsewhere, readAgain]],
+])(
+  'takes a text for an answer to what was asked when it was begun, also when another question has come since: %s',
+  async (_name, steps) => {
+    const phone = await openStory()
+    const before = await see(phone)
+    for (const step of steps) await step(phone)
+    const next = questionIn(phone)!
+    expect(next.deliveryId).not.toBe(before.deliveryId)
+    for (const { deliveryId: id } of [before, next]) phone.deliveries.noteSeen(id)
+    teller.sent.length = 0
+    await phone.turns.send('对')
+    expect(answers()).toEqual([before.deliveryId])
+  },
+)
+
+it('takes no text for an answer to a question that came after it was begun, though nobody knew yet what was asked then', async () => {
+  const before = await openStory()
+  const { deliveryId } = await see(before)
+  const phone = await reopenUnasked(before)
+  write(phone)
+  await teller.say(phone.room.conversation.currentChatId.value!, '对', { creationDeliveryRef: { deliveryId } })
+  await phone.room.conversation.refreshLatest()
+  await vi.waitFor(() => expect(questionIn(phone)).toBeDefined(), 3000)
+  phone.deliveries.noteSeen(questionIn(phone)!.deliveryId)
+  teller.sent.length = 0
+  expect(await phone.turns.send('对')).toBe(true)
+  expect(answers()).toEqual([undefined])
+})
+
+it('takes words that were kept in a longer chat for an answer to its question when their writer returns there', async () => {
+  const phone = await openStory()
+  const { deliveryId } = questionIn(phone)!
+  const { value: chatId } = phone.room.conversation.publicChatId
+  write(phone)
+  await phone.room.switchChat()
+  await say(phone, TOLD[0]!)
+  await hear(phone)
+  phone.turns.updateDraft(TOLD[1]!)
+  await phone.room.switchChat(chatId!)
+  expect(phone.turns.composer.draft.value).toBe('对')
+  phone.deliveries.noteSeen(deliveryId)
+  teller.sent.length = 0
+  expect(await phone.turns.send('对')).toBe(true)
+  expect(answers()).toEqual([deliveryId])
 })

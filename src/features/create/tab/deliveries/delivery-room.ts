@@ -26,18 +26,34 @@ export function createDeliveryRoom(visit: Visit, room: ConversationRoom, parts: 
   const facts = createDeliveryFacts(room)
   /** What was asked when somebody began to write. A question that comes later isn't meant. */
   let meant: ReplyTarget | null = null
+  /** The newest message that stood there then. Infinity for kept words until their visit has read the chat: they may answer any. */
+  let readTo = Infinity
+  const newestSeq = (): number => conversation.messages.value.flatMap(({ seq }) => seq ?? []).at(-1) ?? Infinity
 
   /** The question was answered, and the next one may come with the reply. Words that are gone on with then are about that one. */
   let isBegunEarly = false
   const isAnswering = (): boolean =>
     conversation.isBackendTurnPending.value && conversation.turnRecoveryState.value !== 'failed'
+  /** The chat was read, but the call for its questions was lost. */
+  const isQuestionUnknown = (): boolean => conversation.creationDeliveryRestore.value?.status === 'unknown'
 
-  // Each visit finds it anew, also once the chat has been read: words that were kept would answer a question that is over.
   watch(
-    [() => composer.draft.value.trim() !== '', room.isSettled, () => visit.activity.epoch, conversation.restoreState],
-    ([hasText, isSettled]) => {
+    [
+      () => composer.draft.value.trim() !== '',
+      () => visit.activity.epoch,
+      room.isSettled,
+      conversation.restoreState,
+      isQuestionUnknown,
+    ],
+    ([hasText, epoch, isSettled, restoreState], [hadText, lastEpoch]) => {
+      const isOtherVisit = epoch !== lastEpoch
+      if (isOtherVisit || newestSeq() === Infinity) readTo = Infinity
+      else if (!hadText) readTo = newestSeq()
+      // What was found before the chat was read may be over.
+      const isFound = readTo !== Infinity && meant?.isCurrent()
       if (!hasText) meant = null
-      else if (isSettled && !isAnswering()) meant = targets.latest()
+      else if (!isFound && isSettled && !isAnswering()) meant = targets.latest(readTo)
+      if (restoreState === 'ready' && !isOtherVisit) readTo = Math.min(readTo, newestSeq())
     },
     { flush: 'sync' },
   )
@@ -49,6 +65,7 @@ export function createDeliveryRoom(visit: Visit, room: ConversationRoom, parts: 
         meant = null
       } else if (isBegunEarly) {
         isBegunEarly = false
+        readTo = newestSeq()
         if (draft.trim()) meant = targets.latest()
       }
     },

@@ -62,9 +62,10 @@ export function createReplyTargets(visit: Visit, room: ConversationRoom, heardKe
       const delivery = room.rows.value.flatMap(creationReplyDeliveries).find((one) => one.deliveryId === deliveryId)
       return delivery ? targetOf(delivery) : null
     },
-    /** The question that somebody answers who begins to write or to speak now. */
-    latest(): ReplyTarget | null {
-      const open = room.rows.value.flatMap((row) => creationReplyDeliveryOf(row) ?? []).filter(isOpen)
+    /** The question that somebody answers who begins to write or to speak now, or began when a message was the newest. */
+    latest(newestSeq = Infinity): ReplyTarget | null {
+      const rows = room.rows.value.filter(({ seq = 0 }) => seq <= newestSeq)
+      const open = rows.flatMap((row) => creationReplyDeliveryOf(row) ?? []).filter(isOpen)
       const heardId = heardDelivery()?.deliveryId
       const delivery = open.find(({ deliveryId }) => deliveryId === heardId) ?? open.at(-1)
       return delivery ? targetOf(delivery) : null
