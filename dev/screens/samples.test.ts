@@ -14,14 +14,14 @@ it('has every screen in the gallery', () => {
 const textsOf = (selector: string): string[] =>
   [...document.querySelectorAll(selector)].map((element) => element.textContent?.trim() ?? '')
 
-const IS_DOUBTFUL = /(支付|下单|处理)结果.*(确认|核对)|无法确认订单状态/
+const IS_DOUBTFUL = /(支付|交易|下单|处理)结果.*(确认|核对)|无法确认订单状态/
 const PAYS = /支付|付款|购买|下单/
 
 /** What is too loud, or said too often, on the page that is open. */
 function findNoise(): string[] {
   const notices = textsOf('.state-notice__text')
   const loudest = textsOf('.app-button--filled:not(:disabled)').at(-1) ?? ''
-  const mayBePaid = notices.some((notice) => IS_DOUBTFUL.test(notice))
+  const mayBePaid = [...notices, ...textsOf('.receipt__heading')].some((notice) => IS_DOUBTFUL.test(notice))
   const page = document.body.textContent ?? ''
   return [
     ...notices.filter((notice) => page.split(notice).length > 2).map((notice) => `says twice: ${notice}`),

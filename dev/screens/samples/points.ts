@@ -106,7 +106,8 @@ function outcomeOf(state: string, trouble = '', isUnchecked = false) {
     priceSnapshot: { packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 600 },
   })
   const known = order.ok && !trouble ? order.data : null
-  const rest = { capability, doubt: null, isUnchecked }
+  // With test funds, an order can be paid here, where there is no wallet.
+  const rest = { capability: { ...capability, mode: isPaid ? 'wechat' : 'sandbox' }, doubt: null, isUnchecked } as const
   return {
     view: describeOutcome({ order: known, trouble, canRefresh: trouble !== '', ...rest }),
     facts: known ? describeOrderFacts(known) : [],

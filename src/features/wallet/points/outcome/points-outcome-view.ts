@@ -80,6 +80,8 @@ export function describeOutcome(state: OutcomeState) {
     tone: isUnknown ? ('notice' as const) : view.tone,
     description: !order && trouble ? '' : view.description,
     isSuccess: view.kind === 'success',
+    /** Looking again is offered louder than paying. */
+    mayBePaid: isUnclear && view.wallet !== null,
     amount: view.kind === 'success' && order?.pointsGranted ? `+${formatPointCount(order.pointsGranted)} 积分` : '',
     notices: [
       view.kind === 'success' && isTest ? '当前为内部资金沙箱：零真实扣款；结果以服务端回执和积分账本为准。' : '',
