@@ -1,13 +1,17 @@
 import * as v from 'valibot'
 import { joinTexts, keptField, type KeptField } from '@/features/account/kept-words'
 import { hasConsumerSession, offerSignIn } from '@/features/account/session-guard'
+import { ageMs } from '@/platform/clock'
+
+/** Enough for a second code and for reading a new agreement. */
+const SIGN_IN_MS = 10 * 60_000
 
 const newReviewSchema = v.object({
   /** Of five stars; null when none was chosen. */
   rating: v.nullable(v.number()),
   body: v.string(),
-  /** A guest has gone to sign in to publish it, and hasn't closed its panel since. Older drafts don't say. */
-  opensAgain: v.optional(v.boolean()),
+  /** When a guest has gone to sign in to publish it. Only there until its panel is closed, and not in older drafts. */
+  signInAtMs: v.optional(v.number()),
 })
 
 /** What somebody has written about a drama. */
@@ -27,21 +31,21 @@ export const reviewDraft = (releaseId: () => string) =>
 
 /** For a guest who publishes. */
 export function signInToPublish(draft: KeptField<NewReview>): Promise<void> {
-  draft.value = { ...draft.value, opensAgain: true }
+  draft.value = { ...draft.value, signInAtMs: Date.now() }
   return offerSignIn('登录后可以发表剧评')
 }
 
 /**
- * For a page that loads: whether it shows the panel, since its writer has signed in to publish. The page may load once more before
- * they can, as when a new agreement has to be confirmed first.
+ * For a page that loads: whether it shows the panel, since its writer has just signed in to publish. The page may load once more
+ * before they can, as when a new agreement has to be confirmed first. Somebody who comes back later hasn't asked for the panel.
  */
 export const opensAgain = (draft: KeptField<NewReview>): boolean =>
-  hasConsumerSession() && draft.value.opensAgain === true
+  hasConsumerSession() && ageMs(draft.value.signInAtMs ?? 0) < SIGN_IN_MS
 
 /** For a writer who closes the panel: it doesn't open by itself any more. */
 export function layAside(draft: KeptField<NewReview>): void {
   const { rating, body } = draft.value
-  if (draft.value.opensAgain) draft.value = { rating, body }
+  if (draft.value.signInAtMs) draft.value = { rating, body }
 }
 
 /** What its writer hears. An attempt from before may have arrived, with the stars that it had then. */

@@ -152,7 +152,7 @@ it('offers a guest who publishes the sign-in, and has their words until they are
   expect(next.draft.value.body).toBe('')
 })
 
-it('shows a review again to the guest who has signed in to publish it, until they close it', async () => {
+it('shows a review again to the guest who has just signed in to publish it, until they close it', async () => {
   signIn()
   const before = await open()
   before.draft.value = { rating: 3, body: '昨天写的' }
@@ -169,6 +169,11 @@ it('shows a review again to the guest who has signed in to publish it, until the
   const next = await open()
   expect([next.isWriting.value, next.draft.value]).toMatchObject([true, { rating: 5, body: '昨天写的\n好看' }])
   expect(server.calls.some(({ method }) => method === 'POST')).toBe(false)
+  // The phone may have closed the app with the panel.
+  const tomorrow = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 86_400_000)
+  const later = await open()
+  expect([later.isWriting.value, later.draft.value.body]).toEqual([false, '昨天写的\n好看'])
+  tomorrow.mockRestore()
   next.closeReviewPanel()
   expect([next.isWriting.value, (await open()).isWriting.value]).toEqual([false, false])
 })
