@@ -10,16 +10,18 @@ import { nonEmpty } from '@/lib/decode'
 import { createListeners } from '@/lib/listeners'
 import { readNumber, type EventStream } from './event-streams'
 import { sampleDanmaku } from './danmaku-samples'
+import { isTalkedOf } from './kept-comments'
 import { Refusal, success, type Reply } from './replies'
 import { signedIn, type Call, type Routes } from './router'
 import type { DanmakuTimeline, World } from './world'
 
 const PAGE_SIZE = 100
 
-/** Any video has danmaku, whether or not anybody knows it otherwise. */
-function timelineOf({ danmaku }: World, videoKey: string): DanmakuTimeline {
+function timelineOf(world: World, videoKey: string): DanmakuTimeline {
+  const { danmaku } = world
+  const [releaseId = ''] = videoKey.split('/')
   const known = danmaku.get(videoKey) ?? {
-    items: sampleDanmaku(videoKey),
+    items: isTalkedOf(world, releaseId) ? sampleDanmaku(videoKey) : [],
     sent: new Map(),
     listeners: createListeners(),
   }

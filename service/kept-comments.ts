@@ -1,13 +1,23 @@
 import { unseenComments } from './activity/sample-activity'
+import { findWork, ownerIdOf } from './catalogue/works'
 import { makeComments } from './comment-samples'
 import type { KeptComment } from './kept-activity'
+import { hasSamples } from './people'
 import type { World } from './world'
 
-/** Any release has comments, whether or not anybody knows it otherwise. */
+/** Sample people have talked about any release, also an unknown one. What somebody publishes who has signed up is new to them. */
+export function isTalkedOf(world: World, releaseId: string): boolean {
+  const work = findWork(world, releaseId)
+  return !work || hasSamples(ownerIdOf(work))
+}
+
+/** They are written when they are first asked for. */
 export function commentsOf(world: World, releaseId: string): KeptComment[] {
   const known = world.comments.get(releaseId)
   if (known) return known
-  const comments = [...makeComments(releaseId, world.authors.get(releaseId)), ...unseenComments(releaseId)]
+  const comments = isTalkedOf(world, releaseId)
+    ? [...makeComments(releaseId, world.authors.get(releaseId)), ...unseenComments(releaseId)]
+    : []
   for (const { commentId, authorId } of comments) world.authors.set(`${releaseId}/${commentId}`, authorId)
   world.comments.set(releaseId, comments)
   return comments

@@ -59,7 +59,7 @@ it('begins with empty lists and a welcome', async () => {
   expect(await list('/api/v1/notifications')).toMatchObject([{ payload: { title: '欢迎来到 Tavlo' }, readAt: null }])
 })
 
-it('makes somebody a creator with their first published story, for which they have no videos or persons yet', async () => {
+it('makes somebody a creator with their first published story, which brings no videos, persons or comments', async () => {
   const { call, list, tellStory } = await signUp()
   const assetId = await tellStory()
   expect(await call('GET', '/api/v1/auth/me')).toMatchObject({ isCreator: false })
@@ -68,6 +68,8 @@ it('makes somebody a creator with their first published story, for which they ha
   expect(account).toMatchObject({ isCreator: true })
   expect(await call('GET', `/api/v1/profiles/${userId}`)).toMatchObject({ isCreator: true })
   expect(await list('/api/v1/promo-videos')).toEqual([])
+  const [release] = await list('/api/v1/releases')
+  expect(await list(`/api/v1/comments?release_id=${release?.releaseId}`)).toEqual([])
 
   const { versionId } = await call('GET', `/api/v1/novels/${assetId}/confirmation`)
   const wish = { work_id: assetId, version_id: versionId, points_policy: 'per-stage-v1', operation_key: 'first' }
