@@ -148,8 +148,9 @@ async function tryAgain(page: Page): Promise<void> {
   const button = page.getByRole('button', { name: TRY_AGAIN, disabled: false }).last()
   while (!page.isClosed()) {
     await pause(1000)
-    // A second finger on the screen would spoil what the test is tapping.
-    const press = (element: HTMLElement): void => void (element.closest('[inert]') ?? element.click())
+    // A second finger on the screen would spoil what the test is tapping, and reading anew beside good news what it taps next.
+    const press = (element: HTMLElement): void =>
+      void (element.closest('[inert], .state-notice--info') ?? element.click())
     if (await button.isVisible().catch(() => false)) {
       await button.evaluate(press, undefined, { timeout: 500 }).catch(() => undefined)
     }
