@@ -300,3 +300,52 @@ it('takes words that were kept in a longer chat for an answer to its question wh
   expect(await phone.turns.send('对')).toBe(true)
   expect(answers()).toEqual([deliveryId])
 })
+
+it('takes kept words for an answer to the question that is open when their writer comes back, also when they left before the last one was known', async () => {
+  const phone = await openStory()
+  const { deliveryId } = await see(phone)
+  write(phone)
+  await teller.call('/dev/faults', { path: QUESTIONS, does: 'drop-request', times: 1 })
+  await phone.room.conversation.refreshLatest()
+  leave(phone)
+  await teller.say(phone.room.conversation.currentChatId.value!, '对', { creationDeliveryRef: { deliveryId } })
+  await comeBack(phone)
+  const next = questionIn(phone)!
+  expect(next.deliveryId).not.toBe(deliveryId)
+  phone.deliveries.noteSeen(next.deliveryId)
+  await phone.turns.send('对')
+  expect(answers().at(-1)).toBe(next.deliveryId)
+})
+
+it('takes kept words for an answer to the question of their own chat, also when their writer came from a shorter one that was still being read', async () => {
+  const phone = await openStory()
+  const { conversation } = phone.room
+  const longer = conversation.publicChatId.value!
+  write(phone)
+  await phone.room.switchChat()
+  await say(phone, TOLD[0]!)
+  await hear(phone)
+  const isRead = readAgain(phone)
+  phone.turns.updateDraft(TOLD[1]!)
+  await Promise.all([isRead, phone.room.switchChat(longer)])
+  const { deliveryId } = questionIn(phone)!
+  phone.deliveries.noteSeen(deliveryId)
+  await phone.turns.send('对')
+  expect(answers().at(-1)).toBe(deliveryId)
+})
+
+it('takes a text for an answer to the newest question, also when nobody knew yet that the one before was over', async () => {
+  const phone = await openStory()
+  const { conversation } = phone.room
+  const { deliveryId } = await see(phone)
+  const answer = await teller.say(conversation.currentChatId.value!, '对', { creationDeliveryRef: { deliveryId } })
+  await teller.call('/dev/faults', { path: QUESTIONS, does: 'drop-request', times: 1 })
+  await conversation.refreshLatest({ userMessageEventId: String(answer.userMessageEventId) })
+  expect(conversation.creationDeliveryRestore.value?.status).toBe('unknown')
+  write(phone)
+  await vi.waitFor(() => expect(conversation.creationDeliveryRestore.value?.status).toBe('found'), 3000)
+  const next = questionIn(phone)!
+  phone.deliveries.noteSeen(next.deliveryId)
+  await phone.turns.send('对')
+  expect(answers().at(-1)).toBe(next.deliveryId)
+})

@@ -34,42 +34,41 @@ export function createDeliveryRoom(visit: Visit, room: ConversationRoom, parts: 
   let isBegunEarly = false
   const isAnswering = (): boolean =>
     conversation.isBackendTurnPending.value && conversation.turnRecoveryState.value !== 'failed'
-  /** The chat was read, but the call for its questions was lost. */
-  const isQuestionUnknown = (): boolean => conversation.creationDeliveryRestore.value?.status === 'unknown'
+  const hasText = (): boolean => composer.draft.value.trim() !== ''
+  /** The call for the questions was lost, so the rows may still show one as open that is over. */
+  const isOutdated = (): boolean => conversation.creationDeliveryRestore.value?.status === 'unknown'
 
+  function findMeant(): void {
+    const mayLook = room.isSettled.value && !isOutdated() && !isAnswering()
+    if (hasText() && mayLook && !meant?.isCurrent()) meant = targets.latest(readTo)
+  }
+
+  function findAnew(newest: number): void {
+    meant = null
+    readTo = newest
+    findMeant()
+  }
+
+  const atOnce = { flush: 'sync' } as const
+  watch(hasText, () => findAnew(newestSeq()), atOnce)
+  // Another visit begins, or another chat, whose messages are counted anew.
+  watch([() => visit.activity.epoch, () => newestSeq() === Infinity], () => findAnew(Infinity), atOnce)
+  // What was found for kept words before the chat was read may be over.
+  watch(conversation.restoreState, (state) => state === 'ready' && readTo === Infinity && findAnew(newestSeq()), atOnce)
+  // The questions may be known later than the chat.
+  watch([room.isSettled, conversation.creationDeliveryRestore], findMeant, atOnce)
   watch(
-    [
-      () => composer.draft.value.trim() !== '',
-      () => visit.activity.epoch,
-      room.isSettled,
-      conversation.restoreState,
-      isQuestionUnknown,
-    ],
-    ([hasText, epoch, isSettled, restoreState], [hadText, lastEpoch]) => {
-      const isOtherVisit = epoch !== lastEpoch
-      if (isOtherVisit || newestSeq() === Infinity) readTo = Infinity
-      else if (!hadText) readTo = newestSeq()
-      // What was found before the chat was read may be over.
-      const isFound = readTo !== Infinity && meant?.isCurrent()
-      if (!hasText) meant = null
-      else if (!isFound && isSettled && !isAnswering()) meant = targets.latest(readTo)
-      if (restoreState === 'ready' && !isOtherVisit) readTo = Math.min(readTo, newestSeq())
-    },
-    { flush: 'sync' },
-  )
-  watch(
-    () => composer.draft.value,
-    (draft) => {
+    composer.draft,
+    () => {
       if (isAnswering()) {
         isBegunEarly = true
         meant = null
       } else if (isBegunEarly) {
         isBegunEarly = false
-        readTo = newestSeq()
-        if (draft.trim()) meant = targets.latest()
+        findAnew(newestSeq())
       }
     },
-    { flush: 'sync' },
+    atOnce,
   )
 
   /** The text stands in the chat at once. It leaves when the server knows that its question was seen. */
