@@ -3,6 +3,7 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
 import { askProvider } from './ask-provider'
+import { noteCheck } from './order-checks'
 import { handOffOrder, type HandOffRefusal } from './order-hand-off'
 import {
   hasOrderEnded,
@@ -64,7 +65,7 @@ const ask = async (kind: PayableKind, orderId: string): Promise<Standing> =>
 /** Has the server ask the provider what became of the payment. Never fails. */
 export async function reconcileOrder(kind: PayableKind, orderId: string): Promise<OrderPayment> {
   try {
-    return (await ask(kind, orderId)).outcome
+    return (await noteCheck(orderId, () => ask(kind, orderId))).outcome
   } catch (error) {
     return kind.explainReconcile(error, orderId)
   }

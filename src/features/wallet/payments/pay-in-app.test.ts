@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { isUnchecked, noteCheck, payInApp } from './pay-in-app'
+import { mayBePaid, noteCheck } from './order-checks'
+import { payInApp } from './pay-in-app'
 import { notifyPaymentForeground } from './payment-wait'
 
 const MINUTE_MS = 60_000
@@ -65,9 +66,9 @@ it('believes no check that was sent before the wallet was opened', async () => {
   await pay()
   const early = noteCheck(orderId, () => new Promise<void>((resolve) => (answer = resolve)))
   await noteCheck(orderId, async () => undefined)
-  expect(isUnchecked(orderId)).toBe(false)
+  expect(mayBePaid(orderId)).toBe(false)
   await pay()
   answer()
   await early
-  expect(isUnchecked(orderId)).toBe(true)
+  expect(mayBePaid(orderId)).toBe(true)
 })

@@ -1,5 +1,6 @@
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { ageMs } from '@/platform/clock'
+import { hasOpenedWallet, isInDoubt, noteCheck, noteOrderEnded, noteWalletOpened } from './order-checks'
 import { isPaymentOpen, paymentNews } from './payment-wait'
 import { createPollWindow } from './poll-window'
 
@@ -22,32 +23,12 @@ export interface AppPayment<Outcome> {
 /** How long its page hears of an order that somebody may still be paying. */
 const FOLLOW_MS = 15 * 60_000
 
-let newsCount = 0
-paymentNews.add(() => void (newsCount += 1))
-
-/** The orders for which a wallet was opened, with the news there had been when the server last knew of no end. */
-const openedOrders = new Map<string, { knownNews: number }>()
-const UNASKED = -1
-/** It may have been paid since the server last answered. */
-const isInDoubt = (orderId: string): boolean => (openedOrders.get(orderId)?.knownNews ?? newsCount) !== newsCount
-/** A wallet was opened for it, and no check has been answered since. */
-export const isUnchecked = (orderId: string): boolean => openedOrders.get(orderId)?.knownNews === UNASKED
-
-/** Each check of an order goes through here. Its answer says nothing of a wallet that was opened after it was sent. */
-export async function noteCheck<Answer>(orderId: string, check: () => Promise<Answer>): Promise<Answer> {
-  const opened = openedOrders.get(orderId)
-  const knownNews = newsCount
-  const answer = await check()
-  if (opened) opened.knownNews = knownNews
-  return answer
-}
-
 /** Orders whose page was answered before the server knew an end, with what stops that. */
 const followed = new Map<string, () => void>()
 
 async function askServer<Outcome>({ orderId, ask }: AppPayment<Outcome>): Promise<OrderStanding<Outcome>> {
   const standing = await noteCheck(orderId, ask)
-  if (standing.hasEnded) openedOrders.delete(orderId)
+  if (standing.hasEnded) noteOrderEnded(orderId)
   return standing
 }
 
@@ -105,13 +86,13 @@ export async function payInApp<Outcome>(payment: AppPayment<Outcome>): Promise<O
     if (!standing?.hasEnded && isSameBuyer()) {
       standing = await open()
       if (!standing) {
-        openedOrders.set(orderId, { knownNews: UNASKED })
+        noteWalletOpened(orderId)
         if (isSameBuyer()) standing = await askServer(payment)
       }
     }
     hasEnded = standing?.hasEnded === true
     return isSameBuyer() && standing ? standing.outcome : null
   } finally {
-    if (!hasEnded && ended && openedOrders.has(orderId) && isSameBuyer()) follow(payment, ended, isSameBuyer)
+    if (!hasEnded && ended && hasOpenedWallet(orderId) && isSameBuyer()) follow(payment, ended, isSameBuyer)
   }
 }

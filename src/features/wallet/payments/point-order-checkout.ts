@@ -3,8 +3,9 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
 import { askProvider } from './ask-provider'
+import { noteCheck } from './order-checks'
 import { handOffOrder, type HandOffRefusal } from './order-hand-off'
-import { isUnchecked, noteCheck, payInApp, type OrderStanding } from './pay-in-app'
+import { payInApp, type OrderStanding } from './pay-in-app'
 import { paymentChannelOf, type PaymentProviderCapability } from './payment-capability'
 import {
   mapCheckoutError,
@@ -192,9 +193,6 @@ export async function reconcilePointOrder(orderId: string, recoveryAction: Recov
     paymentId,
   }
 }
-
-/** Its buyer may have paid in a wallet, and no check has been answered since. */
-export const isPointOrderUnchecked = isUnchecked
 
 const unanswered = (recoveryAction: RecoveryAction): PaymentFailure =>
   paymentFailure('unknown-outcome', '支付结果确认中，请稍后在订单记录核验，未确认前不会重复扣款。', recoveryAction)

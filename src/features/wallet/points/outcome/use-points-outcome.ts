@@ -7,10 +7,11 @@ import { findPointsSuccessCheckout } from '@/features/promo/wizard/flow/checkout
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { goBack, onHide, onShow, onUnload, usePage } from '@/platform/page-host'
 import { useReading } from '@/platform/reading'
+import { mayBePaid } from '../../payments/order-checks'
 import { UNAVAILABLE_PAYMENT_CAPABILITY } from '../../payments/payment-capability'
 import { fetchPaymentCapability } from '../../payments/payment-route'
 import type { PointOrder } from '../../payments/point-order'
-import { fetchPointOrder, isPointOrderUnchecked } from '../../payments/point-order-checkout'
+import { fetchPointOrder } from '../../payments/point-order-checkout'
 import { describePointOrder, isPointOrderOver } from '../../payments/point-order-status'
 import { createPollWindow } from '../../payments/poll-window'
 import { notifyPointsArrived } from '../../points-arrived'
@@ -78,7 +79,7 @@ export function usePointsOutcome() {
     // A check that fails leaves open whether it was paid after a first look back into the app, or before the app was killed.
     const isUnanswered = asksProvider ? !answer.ok && status.value.phase === 'awaiting_payment' : isUnchecked.value
     // Who only looks never has the payment service asked.
-    isUnchecked.value = !isOnlyLooking && (isUnanswered || isPointOrderUnchecked(orderId))
+    isUnchecked.value = !isOnlyLooking && (isUnanswered || mayBePaid(orderId))
     if (answer.ok) {
       capability.value = known
       show(answer.data)
