@@ -3,13 +3,14 @@ import { effectScope, type EffectScope } from 'vue'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
 import { createTextTurns, type TextTurns } from '../turns/text-turns'
-import { createVisit } from '../visit/visit'
+import { createVisit, type Visit } from '../visit/visit'
 import { createInterviewEnd, type InterviewEnd } from './interview-end'
 
 let teller: CreationPhone
 let page: EffectScope
 
 interface Phone {
+  visit: Visit
   room: ConversationRoom
   turns: TextTurns
   end: InterviewEnd
@@ -26,10 +27,16 @@ async function openPage(): Promise<Phone> {
     })
     const end: InterviewEnd = createInterviewEnd(visit, room, { composer: turns.composer, isTalking: () => false })
     visit.activity.show()
-    return { room, turns, end }
+    return { visit, room, turns, end }
   })!
   await phone.room.restore()
   return phone
+}
+
+function restart(): Promise<Phone> {
+  page.stop()
+  page = effectScope()
+  return openPage()
 }
 
 async function beginInterview(): Promise<Phone> {
@@ -81,6 +88,36 @@ it('keeps what somebody types on while the server hears that the interview ends'
   expect(turns.sendLocked.value).toBe(true)
   expect(await isHeard).toBe(true)
   expect(turns.composer.draft.value).toBe('还有一把伞')
+})
+
+it.each([
+  { after: 'a moment elsewhere', field: '结束采访', left: '' },
+  { after: 'a restart', field: '结束采访', left: '' },
+  { after: 'a restart', field: '结束采访还有一把伞', left: '结束采访还有一把伞' },
+])('empties the field of what was heard meanwhile: after $after $field becomes $left', async (given) => {
+  let phone = await beginInterview()
+  await breakNext({ does: 'answer-late', delayMs: 100 })
+  const isHeard = answer(phone, '结束采访')
+  await vi.waitFor(() => expect(commands()).toEqual(['ask']))
+  phone.turns.updateDraft(given.field)
+  phone.visit.activity.hide()
+  await isHeard
+  expect(phone.turns.composer.draft.value).toBe(given.field)
+  if (given.after === 'a restart') phone = await restart()
+  else phone.visit.activity.show()
+  await vi.waitFor(() => expect(lastWords(phone)).toEqual(['结束采访', expect.stringMatching(/^采访先到这里/)]))
+  expect(phone.turns.composer.draft.value).toBe(given.left)
+})
+
+it('keeps the wish to end an interview also when it was said before, and something else since', async () => {
+  let phone = await beginInterview()
+  expect(await answer(phone, '结束采访')).toBe(true)
+  expect(await answer(phone, '还有一把伞。')).toBe(true)
+  await vi.waitFor(() => expect(phone.turns.sendLocked.value).toBe(false))
+  phone.turns.updateDraft('结束采访')
+  phone = await restart()
+  await vi.waitFor(() => expect(phone.room.rows.value.map(({ content }) => content)).toContain('结束采访'))
+  expect(phone.turns.composer.draft.value).toBe('结束采访')
 })
 
 it('keeps an answer that was refused', async () => {

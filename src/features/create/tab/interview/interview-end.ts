@@ -91,7 +91,11 @@ export function createInterviewEnd(visit: Visit, room: ConversationRoom, { compo
     },
   )
 
-  const answers = createInterviewAnswers(visit, () => history.value)
+  const answers = createInterviewAnswers(visit, {
+    composer,
+    history: () => history.value,
+    rows: () => withHistory(room.rows.value),
+  })
 
   async function act(command: M2Command): Promise<boolean> {
     const isSameVisit = visit.captureVisit()
