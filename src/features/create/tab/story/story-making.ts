@@ -64,6 +64,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     contextKey,
     discussedContext,
     project: () => state.project.value,
+    showError: state.showError,
     mayAct(action) {
       const storyId = focus.focusedStoryId.value
       return (

@@ -36,6 +36,8 @@ let oldReadings: number
 let oldStories: number
 /** Nothing can be read of any story. */
 let isStoryLost: boolean
+/** What else happens to the story while its next commands to end a talk are on their way. */
+let meanwhile: string[]
 
 async function carry(address: string, { signal: _signal, ...init }: RequestInit = {}): Promise<Response> {
   const headers = new Headers(init.headers)
@@ -44,6 +46,8 @@ async function carry(address: string, { signal: _signal, ...init }: RequestInit 
   if (address.endsWith('/commands')) {
     const { action, command = action, requestId } = JSON.parse(String(init.body)) as Record<string, string>
     commands.push(`${command} ${requestId}`)
+    const other = command === 'pause' ? meanwhile.shift() : undefined
+    if (other) await change(address, other)
   }
   if (isStoryLost && address.endsWith('/creation')) throw new TypeError('The connection broke')
   const response = await answer(request, { isLocal: true })
@@ -79,6 +83,14 @@ async function call(path: string, body?: object): Promise<Record<string, unknown
   const order = body ? { headers: posted, method: 'POST', body: JSON.stringify(body) } : { headers }
   const reply = (await (await carry(`http://localhost${path}`, order)).json()) as { data?: object }
   return { ...reply.data }
+}
+
+/** Changes a story without this phone. */
+async function change(address: string, action: string): Promise<void> {
+  const path = new URL(address).pathname
+  const { project } = await call(path.replace('/commands', ''))
+  const { version: expectedVersion } = project as { version: number }
+  await call(path, { requestId: randomUUID(), expectedVersion, action, stage: 'background' })
 }
 
 interface Phone {
@@ -144,6 +156,7 @@ beforeEach(async () => {
   oldReadings = 0
   oldStories = 0
   isStoryLost = false
+  meanwhile = []
   messages.hideToast()
   vi.stubGlobal('fetch', carry)
   const { refreshToken } = await call('/dev/sign-in?as=linwan')
@@ -340,6 +353,26 @@ it('finds out by itself that a confirmation has taken effect whose answer was lo
   await until(() => phone.story.project.value?.focus.mode === 'interview')
   expect({ ...standing(phone), told }).toEqual({ error: null, retry: null, told: [] })
   expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm', 'pause'])
+})
+
+const OUTDATED = '项目已有新版本，请确认后按最新版本继续这次修改。'
+it.each([
+  { changes: ['assess_readiness'], typed: '', mode: 'interview', error: null },
+  { changes: ['assess_readiness'], typed: '还有一句', mode: 'interview', error: null },
+  { changes: ['assess_readiness', 'assess_readiness'], typed: '', mode: 'creation', error: OUTDATED },
+  // Another phone has ended it.
+  { changes: ['pause'], typed: '', mode: 'interview', error: null },
+])('ends the talk about what was confirmed during $changes, with $typed unsent', async (given) => {
+  const phone = await openDraft()
+  const { story, draft } = phone
+  meanwhile = given.changes
+  const confirmed = act(phone, 'confirm_asset', 'background')
+  draft.value = given.typed
+  await confirmed
+  if (given.typed) story.clearUnsent()
+  await until(() => !story.guard.isBusy.value)
+  expect([story.project.value?.focus.mode, story.error.value]).toEqual([given.mode, given.error])
+  expect(story.guard.message.value).toBeNull()
 })
 
 it.each<[status: number, code: string | undefined, error: string, retry: string | null]>([

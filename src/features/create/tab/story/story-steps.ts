@@ -5,7 +5,7 @@ import { workingRevision, type AssetStage, type CreationProject } from '../../pr
 import { nextStepOf } from '../../project/stage-advance'
 import type { InputGuard } from './input-guard'
 import type { OneAtATime } from './one-at-a-time'
-import { GONE, type StepResult } from './step-result'
+import { DONE, GONE, type StepResult } from './step-result'
 import type { StoryActions, VisibleAction } from './story-actions'
 import type { StoryTalk } from './story-talk'
 import type { AssetActionDetails } from './story-view-types'
@@ -19,6 +19,8 @@ interface StepParts {
   guard: InputGuard
   work: OneAtATime
   project(): CreationProject | null
+  /** What became of the last command; null when there is nothing to tell. */
+  showError(text: string | null): void
   mayAct(action: VisibleAction): boolean
   contextKey(): string
   discussedContext(action: string, stage: AssetStage, chapterId?: string): string | undefined
@@ -33,6 +35,21 @@ export function createStorySteps(talk: StoryTalk, parts: StepParts) {
   const { actions, guard, work, contextKey } = parts
   /** Was confirmed, and the talk about it goes on until nothing else is under way. */
   let confirmed: PendingCreationCommand | null = null
+
+  /**
+   * Nobody has asked for it, and the server may change the story meanwhile, such as with its assessment. So only a second refusal is
+   * told, and none when the talk has turned to something else.
+   */
+  async function leaveDiscussion(stage: AssetStage, isMeant: () => boolean): Promise<StepResult> {
+    if (!isMeant()) return GONE
+    const versionBefore = parts.project()?.version
+    const result = await actions.perform('continue_interview', stage)
+    const isRefused = !result.ok && result.kind === 'refused'
+    if (!isRefused || parts.project()?.version === versionBefore) return result
+    if (isMeant()) return actions.perform('continue_interview', stage)
+    parts.showError(null)
+    return DONE
+  }
 
   /** Ends the talk about what has been confirmed. */
   async function endDiscussion(): Promise<void> {
@@ -49,7 +66,7 @@ export function createStorySteps(talk: StoryTalk, parts: StepParts) {
     await guard.request({
       key: `finish:${command.requestId}`,
       message: visibleAction === 'confirm_chapter' ? CHAPTER_DONE : ASSET_DONE,
-      run: async () => (isMeant() ? actions.perform('continue_interview', stage) : GONE),
+      run: () => leaveDiscussion(stage, isMeant),
     })
   }
 
