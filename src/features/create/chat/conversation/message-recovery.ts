@@ -12,7 +12,7 @@ import {
 } from '../ledger/message-ledger'
 import { dropPurpose } from '../ledger/message-purposes'
 import { findAnswer, findStored } from '../ledger/message-rows'
-import { freshTurn, isReturnedByServer, messageIdOf, standingOf } from '../ledger/standing'
+import { freshTurn, isRetryBlocked, isReturnedByServer, messageIdOf, standingOf } from '../ledger/standing'
 import { isTextShown, type WindowPlace } from '../ledger/text-place'
 import { whenWindowIsClosed } from '@/platform/open-windows'
 import type { ChatPointer } from '../records/chat-pointer'
@@ -45,12 +45,14 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
   const { delivery } = options
   const { errands, outcomes, target, task, observe, tellTurnEnd } = parts
 
-  /** The same attempt, at the same place. */
+  /** The same attempt, at the same place, and as far on its way. */
   const isSameRecord = (one: PendingTurn, other: PendingTurn): boolean =>
     one.clientRequestId === other.clientRequestId &&
     one.chatId === other.chatId &&
     one.windowId === other.windowId &&
-    one.inputTarget?.kind === other.inputTarget?.kind
+    one.inputTarget?.kind === other.inputTarget?.kind &&
+    standingOf(one) === standingOf(other) &&
+    isRetryBlocked(one) === isRetryBlocked(other)
 
   const isAnswered = (turn: PendingTurn): boolean =>
     findAnswer(state.history, findStored(state.history, turn)?.userMessageEventId) !== undefined
@@ -62,6 +64,7 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
       const isKept = turns.some((turn) => isSameRecord(turn, errand.turn))
       const isBusy = errand.step === 'sending' || errand.connection || errand.observation
       if (isKept || isBusy || errand.step === 'over') continue
+      outcomes.release(errand)
       errands.drop(errand)
       const { turn } = errand
       // Another window has found its end.
@@ -71,9 +74,7 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
     }
     for (const turn of turns) {
       const isUnsent = standingOf(turn) === 'unsent'
-      const before = errands.of(turn)
-      // What rests here, another window may have sent meanwhile.
-      const known = before?.step === 'resting' && !isUnsent ? undefined : before
+      const known = errands.of(turn)
       const errand = known ?? errands.begin(turn, { step: isUnsent ? 'resting' : 'paused' })
       const isIdle = !errand.handle && !errand.observation && errands.isOpen(errand)
       if (!isUnsent && isIdle && (isArriving || !known || isAnswered(turn))) void observe(errand)

@@ -70,8 +70,8 @@ export function createTurnResending(core: ConversationCore, parts: ResendParts):
       const errand = errands.find(clientRequestId)
       if (!errand || !mayResend(errand, reference)) return false
       const stored = findMessage(state.owner, clientRequestId)
-      if (!stored || standingOf(stored) !== standingOf(errand.turn)) {
-        // Another window has sent it, or has found its end. The history shows that.
+      if (!stored || standingOf(stored) !== standingOf(errand.turn) || isRetryBlocked(stored)) {
+        // Another window has sent it, or has found its end. The history shows that, and why it can't be sent again.
         await refreshLatest()
         return false
       }

@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { refuseCall } from '@/api/api-client-error'
+import { pause } from '@/lib/pause'
 import { poseWindowLocks } from '../../../../../tests/support/window-locks'
 import { createChatWindowScope, type ChatWindowScope } from '../records/chat-window-scope'
 import { savePendingLoopAnswer } from '../records/pending-loop-answers'
@@ -111,6 +113,55 @@ it('sends a text again in a window that has seen it just before another one had 
     await seconds(10)
   }
   expect(look(second.chat)).toEqual([MINE, `记者：${REPLY}`])
+})
+
+/** Two windows with a text that only its reservation has reached the server of. */
+async function openAnnounced() {
+  const server = createTestInterviewer()
+  const { chat: first } = await open(server, newWindow())
+  server.breaks.post = 'lost'
+  void first.send(TEXT)
+  await seconds(10)
+  server.breaks.post = undefined
+  const { chat: second } = await open(server, newWindow())
+  await seconds(10)
+  expect(look(second)).toEqual([`${MINE} [未查到发送记录，内容已保留，可重新发送→resend]`])
+  return { first, second }
+}
+
+it('waits no longer for a reply that another window has read', async () => {
+  const { first, second } = await openAnnounced()
+  await resend(second)
+  expect(first.isBackendTurnPending.value).toBe(true)
+  await answered(first.refreshLatest())
+  expect(look(first)).toEqual([MINE, `记者：${REPLY}`])
+  expect(first.isBackendTurnPending.value).toBe(false)
+})
+
+it('sends a text again that another window has only taken back', async () => {
+  const { first, second } = await openAnnounced()
+  void resend(first)
+  first.interruptStream('page-hide')
+  await seconds(5)
+  expect(look(first)).toEqual([UNSENT])
+  // The first tap finds out what has become of it there.
+  for (let tap = 0; tap < 2; tap += 1) await resend(second)
+  expect(look(second)).toEqual([MINE, `记者：${REPLY}`])
+})
+
+it('shows why a text can not be sent again that was refused in another window', async () => {
+  const server = createTestInterviewer()
+  const { chat: first } = await open(server, newWindow())
+  const { chat: second } = await open(server, newWindow())
+  const isOver = refuseCall('conflict', '', { serverCode: 'creation_input_scope_changed', status: 409 })
+  server.api.startStream = () => pause(500).then(() => Promise.reject(isOver))
+  void second.restore()
+  await seconds(0.03)
+  void first.send(TEXT)
+  await seconds(5)
+  expect(look(second)).toEqual([UNSENT])
+  await resend(second)
+  expect(look(second)).toEqual([`${MINE} [当前问题已变化，原文已保留，请按当前问题重新输入]`])
 })
 
 it('finds what a closed window could not send in a chat, also when only another chat of its talk is known', async () => {
