@@ -160,6 +160,27 @@ it('finds the open question after the call for it was lost, asking at growing di
   expect(line.calls).toBe(4)
 })
 
+it('goes on asking for the open question when a message ends late that knows none', async () => {
+  const { server, chat, line } = await openAsked()
+  const { openStream } = server.api
+  server.api.openStream = (request, handlers) =>
+    openStream(request, {
+      ...handlers,
+      onDone: (result) => handlers.onDone({ ...result, creationDeliveryState: { status: 'absent' } }),
+    })
+  server.replyTimeMs = 10_000
+  void chat.send('我在听')
+  await seconds(1)
+  chat.dispose()
+  const next = await open(server)
+  expect(next.creationDeliveryRestore.value?.status).toBe('unknown')
+  await seconds(20)
+  expect(look(next).slice(2)).toEqual(['我：我在听', ANSWER])
+  line.isReachable = true
+  await seconds(60)
+  expect(next.creationDeliveryRestore.value?.deliveryIds).toEqual(['question'])
+})
+
 it.each<[string, (chat: CreateChatConversation) => unknown]>([
   ['the page is left', (chat) => chat.interruptStream('page-hide')],
   ['its person leaves', (chat) => chat.leaveOwner()],

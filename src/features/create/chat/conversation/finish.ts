@@ -175,7 +175,9 @@ function createLateReport(core: ConversationCore, errands: Errands, history: Cha
     const isCurrent = (): boolean => isUnchanged() && errand.observationToken === state.inputToken
     const creationStoryId = findPendingDiscussion(errand.owner, chatClientRequestId)?.storyId
     if (errands.isInOpenChat(errand)) {
-      if (creationDeliveryState) history.noteDeliveries(chatId, creationDeliveryState)
+      // A late end tells what was asked when it came about, which may be over. Only the server knows what is asked now.
+      const isKnown = state.creationDeliveryRestore?.status !== 'unknown'
+      if (creationDeliveryState && isKnown) history.noteDeliveries(chatId, creationDeliveryState)
       else runDetached(() => history.refreshDeliveries(chatId, isCurrent))
     }
     runDetached(() => options.onRecoverySettled?.({ chatClientRequestId, chatId, creationStoryId, isCurrent }))
