@@ -54,6 +54,17 @@ it.each([
   expect(messages.state.toast?.text).toBe(text)
 })
 
+it('says at the first tap why a text can not be sent again whose question is over', async () => {
+  const { room, turns } = await openTalk()
+  await teller.call('/dev/faults', { path: RESERVATIONS, does: 'drop-request', times: 1 })
+  expect(await turns.send(FIRST)).toBe(false)
+  const isOver = { does: 'refuse', status: 409, code: 'creation_input_scope_changed' }
+  await teller.call('/dev/faults', { path: '/api/v1/creation/chats/*/messages', method: 'POST', ...isOver })
+  messages.hideToast()
+  await turns.resend(room.conversation.messages.value.at(-1)?.status?.requestId ?? '')
+  expect(messages.state.toast?.text).toBe('当前问题已变化，原文已保留，请按当前问题重新输入')
+})
+
 /** How a text can be leaving without the composer's doing. Each gives the end of its way. */
 const ways: Record<string, (phone: Phone) => Promise<{ end: Promise<unknown> }>> = {
   async 'sent again'({ room, turns }) {

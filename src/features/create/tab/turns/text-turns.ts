@@ -143,6 +143,8 @@ export function createTextTurns(visit: Visit, room: ConversationRoom, options: T
       const row = conversation.messages.value.find(({ status }) => status?.requestId === clientRequestId)
       if (await conversation.resendPendingTurn(clientRequestId, options.confirmRendered)) return
       const { status } = conversation.messages.value.find(({ id }) => id === row?.id) ?? {}
+      // It can't be sent any more. Beside it stands only a mark, which would tell why at the next tap.
+      if (status?.kind === 'not-sent' && !status.action) return showScopedToast(status.label, isSameVisit)
       // Every other reason stands with the text itself.
       if (status?.action !== 'resend' || status.errorCode || !isSameVisit()) return
       const isOffline = (await readNetworkType()) === 'none'
