@@ -175,9 +175,19 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
 }
 
 function seededRow(row: ChatDisplayMessage): ChatDisplayMessage {
-  const { id, role, content, timestamp, seq, userMessageEventId, voice, materialCountReserved } = row
-  const markdown = voice ? {} : markdownOf(content)
-  return { id, role, content, timestamp, seq, userMessageEventId, voice, materialCountReserved, ...markdown }
+  const { id, role, content, timestamp, seq, voice } = row
+  return {
+    id,
+    role,
+    content,
+    timestamp,
+    seq,
+    userMessageEventId: row.userMessageEventId,
+    inputAttemptId: row.inputAttemptId,
+    voice,
+    materialCountReserved: row.materialCountReserved,
+    ...(voice ? {} : markdownOf(content)),
+  }
 }
 
 /** Where the next older page ends; null at the chat's first message, and when the server contradicts itself. */

@@ -11,6 +11,7 @@ import type { InputIntent, TurnResult } from '../api/chat-records'
 import { createChatWindowScope } from '../records/chat-window-scope'
 import { listPendingTurns, savePendingTurn } from '../records/pending-turns'
 import type { ChatStreamHandlers } from '../stream/reply-stream-types'
+import { historyCacheMessages } from '../support/chat-snapshots'
 import type { CreateChatConversationOptions } from './conversation-types'
 import { CHAT_ID, createTestInterviewer, REPLY, type TestInterviewer } from './test-interviewer'
 import { createTestPhones, look } from './test-phone'
@@ -305,6 +306,23 @@ it('shows an unsent text with the rows that the phone has kept, and lets it be s
   expect(look(chat)).toEqual([ANSWER, `${MINE} [未发送，内容已保留]`])
   await seconds(20)
   expect(look(chat)).toEqual([UNSENT])
+})
+
+it('shows a message once that the phone has kept, and that the interviewer was answering when the app was closed', async () => {
+  const server = createTestInterviewer()
+  server.replyTimeMs = 60_000
+  const before = await openPhone(server, { principalKeyResolver: async () => owner })
+  void before.chat.send(TEXT)
+  await seconds(1)
+  before.chat.interruptStream('page-hide')
+  await answered(before.chat.restore())
+  const kept = historyCacheMessages(before.chat.messages.value.filter(({ role }) => role === 'user'))
+  expect(kept).toHaveLength(1)
+  before.kill()
+  server.api.fetchMessages = () => new Promise(() => undefined)
+  const chat = await open(server)
+  chat.seed(kept, owner, CHAT_ID)
+  expect(look(chat)).toEqual([`${MINE} [已收到，等待回复]`])
 })
 
 it('never shows what an earlier version gave back to the composer, and forgets it after a week', async () => {

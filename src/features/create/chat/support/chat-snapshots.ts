@@ -13,6 +13,8 @@ export interface CachedChatMessage {
   timestamp: number
   seq?: number
   userMessageEventId?: string
+  /** By it, the phone finds the message of which it still keeps a record, and shows it once. */
+  inputAttemptId?: string
   voice?: KeptVoice
   /** There is a line below it, which must not push it up when it comes back. */
   materialCountReserved?: boolean
@@ -46,14 +48,16 @@ export function historyCacheMessages(
 }
 
 function keptRow(message: ChatDisplayMessage | CachedChatMessage): CachedChatMessage {
-  const { id: rowId, role, content, timestamp, seq, userMessageEventId, voice, materialCountReserved } = message
+  const { id, role, content, timestamp, seq, voice } = message
+  const { userMessageEventId, inputAttemptId, materialCountReserved } = message
   return {
-    id: rowId,
+    id,
     role,
     content,
     timestamp,
     ...(isPlace(seq) && { seq }),
     ...(userMessageEventId && { userMessageEventId }),
+    ...(inputAttemptId && { inputAttemptId }),
     ...(voice && { voice: withoutPlayback(voice) }),
     ...(materialCountReserved && { materialCountReserved }),
   }

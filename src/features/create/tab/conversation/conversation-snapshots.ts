@@ -25,6 +25,12 @@ export interface ConversationSnapshot {
   ending?: unknown
 }
 
+/** The rows without a reply that is still being written, or that a message still waits for the rest of. */
+export function wholeRows(rows: readonly ChatDisplayMessage[]): ChatDisplayMessage[] {
+  const awaitedIds = new Set(rows.map(({ status }) => status?.replyMessageId))
+  return rows.filter(({ id, showThinking }) => !showThinking && !awaitedIds.has(id))
+}
+
 /** Keeps the last rows of each chat and how its story stood, so that both are there before the server has answered. */
 export function createConversationSnapshotCache() {
   const cacheOf = ({ ownerId, chatId }: SnapshotScope): AccountSnapshotCache =>
@@ -44,10 +50,10 @@ export function createConversationSnapshotCache() {
       const isOwn = stored?.scope.ownerId === ownerId && stored.scope.chatId === chatId
       return isOwn ? { items: historyCacheMessages(stored.items), ending: stored.ending } : { items: [] }
     },
-    /** Takes what has been said so far; a reply that is still being written belongs to the next visit's server. */
+    /** Takes what has been said so far; the rest of a reply comes from the next visit's server. */
     async write(scope: SnapshotScope, rows: readonly ChatDisplayMessage[], ending?: unknown): Promise<void> {
       if (!scope.ownerId || !scope.chatId) return
-      const items = historyCacheMessages(rows.filter(({ showThinking }) => !showThinking)).slice(-MOST_ROWS)
+      const items = historyCacheMessages(wholeRows(rows)).slice(-MOST_ROWS)
       if (items.length > 0 && items.every(isCachedChatMessage)) await cacheOf(scope).write({ scope, items, ending })
       else if (items.length === 0) await cacheOf(scope).drop()
     },

@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
+import { pause } from '@/lib/pause'
 import { openCreationPhone } from '../../../../../tests/support/creation-phone'
 import { readReplyStreams } from '../../../../../tests/support/reply-streams'
 import { createTellingPage } from '../../../../../tests/support/telling-page'
@@ -7,11 +8,12 @@ import { createConversationSnapshotCache } from '../conversation/conversation-sn
 import { useWritingView } from '../writing/writing-view'
 import { createTalkEnding } from './talk-ending'
 
-it('keeps each reply for the next start as soon as it is whole, also the first one of a new talk', async () => {
+/** The page of somebody who has told nothing yet. */
+async function openPage(mayGoOn?: Promise<void>) {
   const teller = await openCreationPhone('buttons', 'chujian')
-  const stopReading = readReplyStreams()
+  const stopReading = readReplyStreams(mayGoOn)
   const page = createTellingPage('chujian')
-  const { room, story, writing, turns } = page
+  const { room, story, writing } = page
   const scope = effectScope()
   onTestFinished(() => {
     scope.stop()
@@ -28,12 +30,45 @@ it('keeps each reply for the next start as soon as it is whole, also the first o
     }),
   )
   await page.arrive()
-  await turns.send('我想讲讲我外婆，她在灯笼巷修伞。')
-  const { principalUserId, publicChatId, messages } = room.conversation
-  await vi.waitFor(() => expect(messages.value.at(-1)).toMatchObject({ role: 'assistant', showThinking: false }))
-  const place = { ownerId: principalUserId.value, chatId: publicChatId.value ?? '' }
-  await vi.waitFor(async () => {
+  /** What the next start shows at once. */
+  async function readCopy(): Promise<string[]> {
+    const { principalUserId, publicChatId } = room.conversation
+    const place = { ownerId: principalUserId.value, chatId: publicChatId.value ?? '' }
     const { items } = await createConversationSnapshotCache().read(place)
-    expect(items.at(-1)?.content).toBe(messages.value.at(-1)?.content)
-  })
+    return items.map(({ content }) => content)
+  }
+  return { ...page, teller, readCopy }
+}
+
+const TOLD = '我想讲讲我外婆，她在灯笼巷修伞。'
+
+it('keeps each reply for the next start as soon as it is whole, also the first one of a new talk', async () => {
+  const { room, turns, readCopy } = await openPage()
+  await turns.send(TOLD)
+  const { messages } = room.conversation
+  await vi.waitFor(() => expect(messages.value.at(-1)).toMatchObject({ role: 'assistant', showThinking: false }))
+  await vi.waitFor(async () => expect((await readCopy()).at(-1)).toBe(messages.value.at(-1)?.content))
+})
+
+it('keeps no half of a reply when its reader leaves, and then both the message and the whole of it', async () => {
+  let goOn = (): void => undefined
+  const { room, turns, teller, readCopy } = await openPage(new Promise((resolve) => (goOn = resolve)))
+  await teller.call('/dev/interviewer', { pace: 0.02 })
+  await turns.send(TOLD)
+  const { messages } = room.conversation
+  await vi.waitFor(() =>
+    expect(messages.value.at(-1)).toMatchObject({
+      role: 'assistant',
+      content: expect.stringMatching(/./),
+      showThinking: true,
+    }),
+  )
+  room.rest()
+  await vi.waitFor(() => expect(messages.value.at(-1)?.showThinking).toBe(false))
+  const half = messages.value.at(-1)?.content
+  await pause(50)
+  expect(await readCopy()).toEqual([])
+  goOn()
+  await vi.waitFor(async () => expect(await readCopy()).toEqual([TOLD, messages.value.at(-1)?.content]))
+  expect(messages.value.at(-1)?.content).not.toBe(half)
 })

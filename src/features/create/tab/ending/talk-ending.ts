@@ -3,6 +3,7 @@ import { settleWithin } from '@/lib/settle-within'
 import { insertByTime } from '../../chat/history/insert-by-time'
 import type { Rows } from '../../chat/messages/row-list'
 import type { ConversationRoom } from '../conversation/conversation-room'
+import { wholeRows } from '../conversation/conversation-snapshots'
 import type { RowSource } from '../conversation/displayed-rows'
 import type { FocusView } from '../screen/screen-types'
 import type { StoryView } from '../story/story-view-types'
@@ -62,9 +63,7 @@ export function createTalkEnding(room: ConversationRoom, { focus, story, writing
     }
   })
   // Phones end an app without a word, also right after the last one. A reply is kept once it is whole.
-  const lastWholeRow = computed(
-    () => room.conversation.messages.value.filter(({ showThinking }) => !showThinking).at(-1)?.id,
-  )
+  const lastWholeRow = computed(() => wholeRows(room.conversation.messages.value).at(-1)?.id)
   watch([now, lastWholeRow], () => {
     if (kept.value === null && room.isReady.value) room.keepSnapshot()
   })
