@@ -199,6 +199,25 @@ it.each<[string, Record<string, unknown>, object, object]>([
   expect(opened).not.toHaveBeenCalled()
 })
 
+it.each([
+  [
+    { 'provider-capability': { ...capability, channels: [] } },
+    '当前环境未开通微信支付。',
+    '当前环境未开通支付宝支付。',
+  ],
+  [
+    { checkout: new ApiClientError('unknown_error', '', { status: 503 }) },
+    '微信支付暂不可用。',
+    '支付宝支付暂不可用。',
+  ],
+  [{ checkout: new ApiClientError('conflict', '', { status: 409 }) }, '本次支付未被受理。', '本次支付未被受理。'],
+])('tells nobody who goes on with a payment that no money was taken %#', async (changes, wechat, alipay) => {
+  Object.assign(answers, changes)
+  const begun = { orderId: 'begun', expectedPaymentId: 'pay' }
+  expect(await checkoutPointOrderWechat(begun)).toMatchObject({ kind: 'blocked_by_env', message: wechat })
+  expect(await checkoutPointOrderAlipay(begun)).toMatchObject({ kind: 'blocked_by_env', message: alipay })
+})
+
 it('repeats Alipay’s "cancelled" only after the server has answered', async () => {
   wallet = () => Promise.reject(Object.assign(new Error('cancel'), { code: 6001 }))
   Object.assign(answers, { checkout: { ...open, clientAction: inAlipay }, reconcile: open })

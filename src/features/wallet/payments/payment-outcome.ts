@@ -20,6 +20,12 @@ export const paymentFailure = (
   recoveryAction: RecoveryAction = 'return',
 ): PaymentFailure => ({ ok: false, kind, message, recoveryAction })
 
+/** For a payment that was begun earlier. Its buyer may have paid in the wallet, so nothing says that no money was taken. */
+export const withoutAssurance = (failure: PaymentFailure): PaymentFailure => ({
+  ...failure,
+  message: failure.message.replace('，未扣款、未发放积分', ''),
+})
+
 const UNCONFIRMED = '支付结果未确认，请通过订单记录核验。'
 
 /** Only the server's order decides. */

@@ -12,6 +12,7 @@ import {
   mapSandboxCheckoutError,
   outcomeFromPointOrder,
   paymentFailure,
+  withoutAssurance,
   type PaymentFailure,
   type PaymentOutcome,
   type RecoveryAction,
@@ -140,7 +141,7 @@ async function checkoutInWallet(provider: WalletProvider, request: PointOrderChe
 
   async function open(): Promise<OrderStanding<PaymentOutcome> | null> {
     const sent = await sendCheckout(request, walletRoad(provider))
-    if (!sent.ok) return { outcome: sent, hasEnded: false }
+    if (!sent.ok) return { outcome: request.expectedPaymentId ? withoutAssurance(sent) : sent, hasEnded: false }
     const { answer, capability } = sent
     if (hasEnded(answer)) return { outcome: outcomeFromPointOrder(answer), hasEnded: true }
     const { clientAction } = answer
