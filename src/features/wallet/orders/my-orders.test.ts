@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import type { FaultOrder } from '../../../../service/fault-orders'
+import { fetchPointOrder } from '../payments/point-order-checkout'
 import { describeHotPromoOrder } from './hot-promo-facts'
 import MyOrdersScreen from './MyOrdersScreen.vue'
 import { loadOrderDetail } from './order-detail'
@@ -62,6 +63,21 @@ it('tells each production as it stands, and what its buyer can do about it', asy
     ['closed', '¥285.00', '已关闭', '已关闭', null, false],
     ['cancelled', '¥285.00', '已取消', '已取消', null, false],
   ])
+})
+
+it('asks nobody for money for points while nobody knows whether they have paid', async () => {
+  const order = await phone.call('/api/v1/point-orders', { packageId: 'points-60', idempotencyKey: 'one-wish' })
+  const orderId = String(order.orderId)
+  await phone.call(`/api/v1/point-orders/${orderId}/checkout`, { channel: 'wechat' })
+  const { list } = await openOrders('points')
+  const state = () => list.value.items.filter(({ id }) => id === orderId).map(orderStatusLabel)
+  expect(state()).toEqual(['待付款'])
+  await phone.call('/dev/finance', { isProviderSilent: true })
+  await fetchPointOrder(orderId, true)
+  expect(state()).toEqual(['待确认'])
+  await phone.call('/dev/finance', { isProviderSilent: false })
+  await fetchPointOrder(orderId, true)
+  expect(state()).toEqual(['待付款'])
 })
 
 it('tells each promotion as it stands, and only money that was paid as paid', async () => {

@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { decodeOrNull, filledTrimmed, lenientOrNull, trimmedOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { formatPaymentTime, formatPointCount, formatYuan, formatYuanShort } from '../payments/money-texts'
+import { mayBePaid } from '../payments/order-checks'
 import { validOrderNo } from '../payments/order-details'
 import { decodePointOrder, type PointOrder } from '../payments/point-order'
 import { describePointOrder } from '../payments/point-order-status'
@@ -35,9 +36,10 @@ export interface HotPromoOrderItem extends OrderRow {
 }
 export interface PointOrderItem extends OrderRow {
   kind: 'points'
-  /** As people read it. */
+  /** As people read it, unless it may have been paid. */
   status: string
   tone: OrderTone
+  isAwaitingPayment: boolean
 }
 export type OrderListItem = ProductionOrderItem | HotPromoOrderItem | PointOrderItem
 
@@ -133,7 +135,7 @@ export function toPointOrderItem(record: unknown): PointOrderItem | null {
   const order = decodePointOrder(record)
   const { createdAt, orderNo } = isObjectRecord(record) ? record : {}
   if (!order.ok || decodeOrNull(filledTrimmed, createdAt) === null) return null
-  const { label: status, isOpen } = describePointOrder(order.data)
+  const { label: status, isOpen, phase } = describePointOrder(order.data)
   return {
     id: order.data.orderId,
     kind: 'points',
@@ -141,12 +143,15 @@ export function toPointOrderItem(record: unknown): PointOrderItem | null {
     orderNo: validOrderNo(orderNo),
     status,
     tone: isOpen ? 'pending' : 'neutral',
+    isAwaitingPayment: phase === 'awaiting_payment',
     amountLabel: pointsAmount(order.data),
     createdAt: formatOrderTime(createdAt),
   }
 }
 
-export const orderStatusLabel = (item: OrderListItem): string =>
-  item.kind === 'hot-promo' ? hotPromoStatusBadge(item.lifecycle).label : item.status
+export function orderStatusLabel(item: OrderListItem): string {
+  if (item.kind === 'hot-promo') return hotPromoStatusBadge(item.lifecycle).label
+  return item.kind === 'points' && item.isAwaitingPayment && mayBePaid(item.id) ? '待确认' : item.status
+}
 export const orderStatusTone = (item: OrderListItem): OrderTone =>
   item.kind === 'hot-promo' ? hotPromoStatusBadge(item.lifecycle).tone : item.tone
