@@ -72,7 +72,7 @@ export interface Finance {
   packages: readonly PointPackage[]
   /** An order of points stays "created" until its payment has ended. Otherwise it is "pending" while it is being paid. */
   keepsOrdersCreated: boolean
-  /** The provider neither answers nor sends word of what was paid for points. */
+  /** The provider neither answers nor sends word of what was paid for points and productions in a wallet. */
   isProviderSilent: boolean
   orders: KeptPointOrder[]
   payments: KeptPayment[]
@@ -105,6 +105,13 @@ export const fundsScopeOf = ({ funding }: Finance): FundsScope => (funding.endsW
 
 export const isOpen = ({ funding, closedChannels }: Finance, channel: Channel): boolean =>
   (funding === 'multi' || funding.startsWith(channel)) && !closedChannels.includes(channel)
+
+/** Whether the provider keeps to itself what became of a payment. Asking it then fails. */
+export function isSilentAbout(finance: Finance, payment: KeptPayment | undefined, isAsking: boolean): boolean {
+  const isSilent = finance.isProviderSilent && payment?.state === 'pending' && payment.fundsScope === 'real'
+  if (isSilent && isAsking) throw new Refusal(503, 'payment_provider_unavailable', '支付暂不可用')
+  return isSilent
+}
 
 /** Refuses a way of paying that isn't offered now. */
 export function requireChannel(finance: Finance, channel: Channel | 'sandbox', expectedFundsScope?: string): void {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { Refusal } from '../replies'
 import type { World } from '../world'
-import { fundsScopeOf, isOpen, orderNoOf, type KeptPointOrder, type PointPackage } from './finance'
+import { fundsScopeOf, isOpen, isSilentAbout, orderNoOf, type KeptPointOrder, type PointPackage } from './finance'
 import { closePayment, describePayment, hearOfPayment, openPayment, type Channel } from './payments'
 import { accountOf } from './points-account'
 import { addPoints } from './postings'
@@ -10,12 +10,10 @@ const PAYABLE_MS = 15 * 60_000
 
 /** Brings an order up to date. Points are credited here and nowhere else, when it goes from open to paid. */
 export function settleOrder({ points, finance }: World, order: KeptPointOrder, isAsking = false): KeptPointOrder {
-  const { payment, state, offer, ownerId, fundsScope } = order
+  const { payment, state, offer, ownerId } = order
   if (state !== 'created' && state !== 'pending') return order
   const isOver = Date.now() >= (payment ?? order).createdAtMs + PAYABLE_MS
-  const isSilent = finance.isProviderSilent && payment !== undefined && fundsScope === 'real'
-  if (isSilent && isAsking) throw new Refusal(503, 'payment_provider_unavailable', '支付暂不可用')
-  if (isSilent) return order
+  if (isSilentAbout(finance, payment, isAsking)) return order
   if (payment && isOver) closePayment(payment)
   else if (payment) hearOfPayment(payment, isAsking)
   if (payment?.state === 'succeeded') {

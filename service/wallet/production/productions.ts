@@ -3,7 +3,7 @@ import { promoVideos } from '../../catalogue/promo-videos'
 import type { CreationWorld } from '../../creation/creation-world'
 import { Refusal } from '../../replies'
 import type { World } from '../../world'
-import { fundsScopeOf, orderNoOf, requireChannel } from '../finance'
+import { fundsScopeOf, isSilentAbout, orderNoOf, requireChannel } from '../finance'
 import { closePayment, describePayment, hearOfPayment, openPayment, payAtProvider, type Channel } from '../payments'
 import type { KeptProduction } from './kept-production'
 import { findPendingProduction, quoteStory, requireProducedStory } from './quotes'
@@ -18,6 +18,7 @@ const STEPS = [
 export function settleProduction(world: World, order: KeptProduction, isAsking = false): KeptProduction {
   const { payment } = order
   if (order.state !== 'awaiting_payment' || !payment) return order
+  if (isSilentAbout(world.finance, payment, isAsking)) return order
   hearOfPayment(payment, isAsking)
   if (payment.state === 'succeeded') confirm(world, order, payment.paidAtMs)
   return order

@@ -88,7 +88,7 @@ export async function checkoutOrder(kind: PayableKind, request: OrderCheckout): 
     if (isWalletProvider(request.route)) return (await payInApp(payment)) ?? leftPage(orderId)
     const standing = await payment.open()
     // Somebody else is signed in by now: the order isn't theirs to ask for.
-    return (standing ?? (isSameBuyer() ? await payment.ask() : unpaid(leftPage(orderId)))).outcome
+    return (standing ?? (isSameBuyer() ? await noteCheck(orderId, payment.ask) : unpaid(leftPage(orderId)))).outcome
   } catch (error) {
     return kind.explainReconcile(error, orderId)
   }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { mayBePaid } from '../payments/order-checks'
 import type { OrderCheckout } from '../payments/order-checkout'
 import { checkoutProductionOrder } from './production-checkout'
 
@@ -159,6 +160,18 @@ it('confirms an order that costs nothing, without asking who takes payments', as
     ['checkout', { channel: 'none', expectedAmountMinor: 0 }],
     ['reconcile', undefined],
   ])
+})
+
+it.each([
+  ['wechat', {}],
+  ['sandbox', { 'provider-capability': TEST, checkout: open }],
+] as const)('remembers that an order may have been paid until its check is answered: %s', async (route, server) => {
+  Object.assign(answers, server, { reconcile: new Error('lost') })
+  await pay({ route })
+  expect(mayBePaid('o')).toBe(true)
+  answers.reconcile = open
+  await pay({ route })
+  expect(mayBePaid('o')).toBe(false)
 })
 
 it('takes wallets on an iPhone, too', async () => {

@@ -175,6 +175,8 @@ async function buyAtRandom(seed: number) {
     visitAnyhow(phone.pose, chance)
     if (chance.isIn(0.4)) await spoilCall(phone, chance, SPOILT)
     if (chance.isIn(0.1)) await refuseForGood(phone, chance, [{ path: '/api/v1/production-orders' }])
+    // For a while the provider neither answers nor sends word of what was paid.
+    await phone.call('/dev/finance', { isProviderSilent: step >= 10 && step < 20 })
     const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, payLater, restart, restart])
     await deed?.()
     hurriedSteps -= 1

@@ -50,6 +50,13 @@ async function openOrder(name = 'awaiting', more: Record<string, string> = {}) {
     },
   }
 }
+function findRedButtons(props: InstanceType<typeof ProductionOrderDetailScreen>['$props']): string[] {
+  const screen = mount(ProductionOrderDetailScreen, { props })
+  const labels = screen.findAll('.app-button--filled').map((button) => button.text())
+  screen.unmount()
+  return labels
+}
+
 const countPaid = async (): Promise<number> => {
   const { payments } = await phone.readBooks()
   return payments.filter(({ payableId, captured }) => payableId === 'production-awaiting' && captured).length
@@ -120,6 +127,28 @@ it('knows of the payment after the app was killed behind the wallet', async () =
   closePageSetups()
   await payInWallet()
   expect((await openOrder()).says()).toEqual(['已付款', ''])
+})
+
+it('asks nobody for money who has paid while the payment service is silent', async () => {
+  await phone.call('/dev/finance', { isProviderSilent: true })
+  const page = await openOrder()
+  await page.press('pay')
+  const unconfirmed = [['待付款', UNCLEAR], ['刷新订单状态']]
+  const shown = (one = page) => [one.says(), findRedButtons(one.view.value)]
+  expect(shown()).toEqual(unconfirmed)
+  await page.ways.refresh()
+  expect([...shown(), messages.state.toast?.text]).toEqual([...unconfirmed, '订单状态暂无变化。'])
+  page.hide()
+  page.show()
+  await pass(100)
+  expect(shown()).toEqual(unconfirmed)
+
+  closePageSetups()
+  const next = await openOrder()
+  expect(shown(next)).toEqual(unconfirmed)
+  await phone.call('/dev/finance', { isProviderSilent: false })
+  await next.ways.refresh()
+  expect([next.says(), await countPaid()]).toEqual([['已付款', ''], 1])
 })
 
 it('tells nobody else what was paid, and its buyer as soon as they are back', async () => {

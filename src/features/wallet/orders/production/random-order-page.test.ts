@@ -84,6 +84,8 @@ async function pressAtRandom(seed: number) {
     visitAnyhow(phone.pose, chance)
     const does = chance.pick(['drop-answer', 'drop-request'] as const) ?? 'drop-answer'
     const path = chance.pick(['/api/v1/production-orders/*', '/api/v1/finance/*']) ?? ''
+    // For a while the provider neither answers nor sends word of what was paid.
+    await phone.call('/dev/finance', { isProviderSilent: step >= 5 && step < 15 })
     if (chance.isIn(0.35)) await phone.fail({ path, does, times: 1 })
     const deed = chance.pick(chance.isIn(0.7) ? usual : Object.values(deeds))
     await Promise.resolve(deed?.())
@@ -93,6 +95,7 @@ async function pressAtRandom(seed: number) {
 
   // With a good network the page says by itself how things stand, and can be used again.
   await fetch('http://localhost/dev/faults', { method: 'DELETE' })
+  await phone.call('/dev/finance', { isProviderSilent: false })
   for (const question of messages.state.modals) question.answer('cancelled')
   await pass(200_000)
   page.hide()
@@ -100,7 +103,7 @@ async function pressAtRandom(seed: number) {
   await pass(1000)
   const { payments, productions } = await phone.readBooks()
   const state = productions.find(({ orderId }) => orderId === ORDER)?.state ?? ''
-  const { item, step, actionNeedsRead } = view()
+  const { item, step, actionNeedsRead, unclear } = view()
   const paid = payments.filter(({ payableId, captured }) => payableId === ORDER && captured).length
   const end = {
     seed,
@@ -108,7 +111,7 @@ async function pressAtRandom(seed: number) {
     paid,
     isForeign,
     shown: item?.production.state,
-    isStuck: step !== null || actionNeedsRead,
+    isStuck: step !== null || actionNeedsRead || unclear,
     isUntrue: isOrderedAnew && state !== 'cancelled',
   }
   closePageSetups()

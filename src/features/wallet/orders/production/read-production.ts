@@ -16,8 +16,12 @@ export async function readProductionStatus(orderId: string): Promise<ProductionO
   return (await hasBeenPaid(orderId, isPaying)) ? readProductionOrderStatus(orderId) : order
 }
 
+/** It waits for a payment that was begun, so the server is asked for it at each visit. */
+export const hasOpenPayment = ({ production, payment }: ProductionOrderDetail): boolean =>
+  production.canCancelPending && payment !== null
+
 export async function readProductionDetail(orderId: string): Promise<OrderReply<ProductionOrderDetail>> {
   const reply = await loadOrderDetail('production', orderId)
-  const isPaying = reply.ok && reply.data.production.canCancelPending && reply.data.payment !== null
+  const isPaying = reply.ok && hasOpenPayment(reply.data)
   return (await hasBeenPaid(orderId, isPaying)) ? loadOrderDetail('production', orderId) : reply
 }

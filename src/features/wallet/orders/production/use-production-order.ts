@@ -2,6 +2,7 @@ import { computed, shallowRef } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { showModal } from '@/platform/messages'
 import { onHide, openPage, redirectPage, usePage } from '@/platform/page-host'
+import { mayBePaid } from '../../payments/order-checks'
 import { orderIdFromQuery } from '../../payments/order-details'
 import { isPaymentOpen } from '../../payments/payment-wait'
 import { createWalletChoice } from '../../payments/wallet-choice'
@@ -14,7 +15,7 @@ import { loadOrderDetail } from '../order-detail'
 import type { ProductionOrderDetail } from '../production-detail'
 import { useOrderPage } from '../use-order-page'
 import { payProduction, type ProductionPayment } from './pay-production'
-import { readProductionDetail } from './read-production'
+import { hasOpenPayment, readProductionDetail } from './read-production'
 
 /** "asking": its buyer is asked whether they mean to cancel it. */
 export type ProductionStep = 'pay' | 'asking' | 'cancel'
@@ -27,6 +28,7 @@ interface Outcome extends ProductionPayment {
 const UNKNOWN = '暂时无法确认处理结果，请核对订单状态。'
 const FILMED = '这部故事已有视频订单，无需再次付款，可以取消这笔订单。'
 const UNREADABLE = '暂时无法读取这笔订单，请重试。'
+const UNCHECKED = '支付结果暂未确认，请刷新订单状态。'
 const UNREAD = '暂时无法核对处理结果，请刷新订单状态。'
 
 /** One production as its buyer sees it. As long as it waits for them, they can pay for it or cancel it. */
@@ -58,6 +60,10 @@ export function useProductionOrder() {
     isPaying: () => step.value === 'pay',
   })
   const { order } = page
+  /** The last check of its payment has failed. An order that isn't checked here would never get out of that. */
+  const isUnchecked = computed(
+    () => !isViewOnly && order.value !== null && hasOpenPayment(order.value) && mayBePaid(orderId),
+  )
 
   function changed(next: ProductionOrderDetail | null): void {
     if (!next) {
@@ -182,7 +188,7 @@ export function useProductionOrder() {
 
   /** Who asks is answered, also where nothing has changed. */
   async function refresh(): Promise<void> {
-    const hasAsked = mustRead.value || isUnclear.value
+    const hasAsked = mustRead.value || isUnclear.value || isUnchecked.value
     const isCurrent = page.captureVisit()
     const isRead = await page.load()
     if (!hasAsked || !isCurrent()) return
@@ -204,8 +210,8 @@ export function useProductionOrder() {
       loading: page.isReading.value,
       step: step.value,
       actionNeedsRead: mustRead.value,
-      actionMessage: actionMessage.value || (isFilmed.value ? FILMED : ''),
-      unclear: isUnclear.value,
+      actionMessage: isUnchecked.value ? UNCHECKED : actionMessage.value || (isFilmed.value ? FILMED : ''),
+      unclear: isUnclear.value || isUnchecked.value,
       filmed: isFilmed.value,
       viewOnly: isViewOnly,
     })),
