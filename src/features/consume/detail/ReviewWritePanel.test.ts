@@ -26,6 +26,17 @@ it('sends a review once, however fast it is tapped, and keeps its text', async (
   expect(panel.get('textarea').element.value).toBe('  好看 ')
 })
 
+it('shows what is being published until the panel closes, though the draft is empty as soon as it has arrived', async () => {
+  const { panel, publish } = await openPanel('好看')
+  await panel.get('[aria-label="4 星"]').trigger('click')
+  await publish()
+  await panel.setProps({ submitting: true })
+  await panel.setProps({ draft: { rating: null, body: '' } })
+  expect([panel.get('textarea').element.value, panel.get('.review__rated').text()]).toEqual(['好看', '4 星'])
+  await panel.setProps({ submitting: false })
+  expect([panel.get('textarea').element.value, panel.get('.review__rated').text()]).toEqual(['', '未评分'])
+})
+
 it('sends no review without words, but one without stars', async () => {
   const empty = await openPanel('  \n')
   await empty.publish()
