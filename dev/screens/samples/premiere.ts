@@ -20,6 +20,7 @@ const danmaku = {
     danmakuId: `danmaku-${lane}`,
     content,
     creator: lane === 0,
+    own: false,
     pending: false,
     lane,
     durationSeconds: 13,

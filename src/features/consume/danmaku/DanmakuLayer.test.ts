@@ -4,7 +4,15 @@ import { createDanmakuLaneAllocator } from './danmaku-lanes'
 import { createDanmakuSpacing } from './danmaku-spacing'
 import DanmakuLayer from './DanmakuLayer.vue'
 
-const item = { danmakuId: 'd', content: '好看', creator: false, pending: false, lane: 0, durationSeconds: 10 }
+const item = {
+  danmakuId: 'd',
+  content: '好看',
+  creator: false,
+  own: false,
+  pending: false,
+  lane: 0,
+  durationSeconds: 10,
+}
 
 it('says which danmaku has left the screen, and writes each in one line', async () => {
   const items = [
@@ -21,7 +29,7 @@ it('says which danmaku has left the screen, and writes each in one line', async 
 it('lets danmaku of a lane start one after the other, counted in playing time', () => {
   let now = 0
   const spacing = createDanmakuSpacing(() => now)
-  const flight = { lane: 0, durationSeconds: 10, pending: false, widthPx: 100 }
+  const flight = { lane: 0, durationSeconds: 10, own: false, widthPx: 100 }
   const waitMs = (change = {}) => spacing.waitMsOf({ ...flight, ...change }, 400)
   spacing.setAdvancing(true)
   // 120 px at 50 px a second.
@@ -30,7 +38,7 @@ it('lets danmaku of a lane start one after the other, counted in playing time', 
   spacing.setAdvancing(false)
   now = 60_000
   expect(waitMs()).toBe(3800)
-  expect(waitMs({ pending: true })).toBe(0)
+  expect(waitMs({ own: true })).toBe(0)
   spacing.clear()
   expect(waitMs()).toBe(0)
   // A longer one is faster, and must not reach the one before it.
@@ -61,7 +69,7 @@ it("leaves out what a crowded live film has no room for, but never the viewer's 
   vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(400)
   const layer = mount(DanmakuLayer, { props: { items: [], clockAdvancing: true, variant: 'premiere' } })
   // Each has its lane for itself for 2.4 s.
-  const many = Array.from({ length: 5 }, (_, index) => ({ ...item, renderId: `${index}`, pending: index === 4 }))
+  const many = Array.from({ length: 5 }, (_, index) => ({ ...item, renderId: `${index}`, own: index === 4 }))
   await layer.setProps({ items: many })
   expect(layer.emitted('expired')).toEqual([['2'], ['3']])
   await layer.setProps({ variant: 'vod', items: [] })
@@ -71,7 +79,7 @@ it("leaves out what a crowded live film has no room for, but never the viewer's 
 
 it('spreads what was on its way when the layer is drawn anew', () => {
   const spacing = createDanmakuSpacing(() => 0)
-  const flight = { durationSeconds: 10, pending: false, widthPx: 100 }
+  const flight = { durationSeconds: 10, own: false, widthPx: 100 }
   const lanes = [0, 1, 0, 0].map((lane) => ({ ...flight, lane }))
   expect(spacing.waitsOfFlying(lanes, 400)).toEqual([-4800, 0, -2400, 0])
   expect(spacing.waitMsOf({ ...flight, lane: 0 }, 400)).toBe(2400)

@@ -8,11 +8,13 @@ export interface ActiveDanmaku extends DanmakuFlight {
   readonly danmakuId: string
   readonly content: string
   readonly creator: boolean
-  /** The viewer's own, not yet confirmed. */
+  /** The viewer's own, as long as it flies. */
+  readonly own: boolean
+  /** Not yet confirmed. */
   readonly pending: boolean
 }
 
-export type ShownDanmaku = Pick<ActiveDanmaku, 'danmakuId' | 'content' | 'creator' | 'pending'>
+export type ShownDanmaku = Pick<ActiveDanmaku, 'danmakuId' | 'content' | 'creator' | 'own' | 'pending'>
 
 /** What flies now, and the viewer's own danmaku that wait for a paused video to go on. */
 export function createDanmakuScreen(onChange: (active: readonly ActiveDanmaku[]) => void = () => undefined) {
@@ -38,15 +40,16 @@ export function createDanmakuScreen(onChange: (active: readonly ActiveDanmaku[])
   }
 
   function settleHeld(clientMessageId: string, receipt: DanmakuReceipt | null): void {
-    if (receipt) held.set(clientMessageId, storedDanmaku(receipt.item))
+    if (receipt) held.set(clientMessageId, { ...storedDanmaku(receipt.item), own: true })
     else held.delete(clientMessageId)
   }
 
   function settleActive(own: ActiveDanmaku, receipt: DanmakuReceipt | null): void {
-    const isShownAlready = active.some(({ danmakuId }) => danmakuId === receipt?.danmakuId)
-    if (!receipt || isShownAlready) return remove(own.renderId)
+    if (!receipt) return remove(own.renderId)
     const settled: ActiveDanmaku = { ...own, danmakuId: receipt.danmakuId, pending: false }
-    change(active.map((one) => (one === own ? settled : one)))
+    // The server may have sent it to all viewers, and so to this one, before it answered.
+    const others = active.filter(({ danmakuId }) => danmakuId !== receipt.danmakuId)
+    change(others.map((one) => (one === own ? settled : one)))
   }
 
   return {
@@ -78,5 +81,6 @@ export const storedDanmaku = ({ danmakuId, content, actorRole }: DanmakuItem): S
   danmakuId,
   content,
   creator: actorRole === 'creator',
+  own: false,
   pending: false,
 })

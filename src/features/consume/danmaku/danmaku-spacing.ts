@@ -1,7 +1,7 @@
 import { prefersReducedMotion } from '@/platform/system-info'
 import type { ActiveDanmaku } from './danmaku-screen'
 
-interface Flight extends Pick<ActiveDanmaku, 'lane' | 'durationSeconds' | 'pending'> {
+interface Flight extends Pick<ActiveDanmaku, 'lane' | 'durationSeconds' | 'own'> {
   readonly widthPx: number
 }
 
@@ -38,9 +38,7 @@ export function createDanmakuSpacing(nowMs: () => number) {
       const now = readPlayed()
       const before = lastStarts.get(flight.lane)
       // The viewer's own one answers a tap.
-      const startMs = flight.pending
-        ? now
-        : Math.min(Math.max(now, freeMsOf(flight, layerWidthPx)), now + LONGEST_WAIT_MS)
+      const startMs = flight.own ? now : Math.min(Math.max(now, freeMsOf(flight, layerWidthPx)), now + LONGEST_WAIT_MS)
       if (!before || startMs >= before.startMs) lastStarts.set(flight.lane, { ...flight, startMs })
       return Math.round(startMs - now)
     },

@@ -273,7 +273,19 @@ it('keeps one of the two when the server was faster than its own answer', async 
   timeline.tick(1250)
   expect(shown()).toHaveLength(2)
   timeline.settleOwnSend('cm-1', receiptOf(stored))
-  expect(shown()).toMatchObject([{ danmakuId: 'stored', pending: false }])
+  expect(shown()).toMatchObject([{ danmakuId: 'stored', own: true, pending: false }])
+})
+
+it("brings the viewer's own danmaku as theirs once the video goes on, though it was stored before", async () => {
+  const { timeline, shown, subscriptions, player } = openVideo({ atMs: 1000 })
+  await timeline.start()
+  player.isAdvancing = false
+  timeline.addOwnPending(own)
+  subscriptions[0]?.onEvents([eventOf(stored)])
+  timeline.settleOwnSend('cm-1', receiptOf(stored))
+  player.isAdvancing = true
+  timeline.tick(1250)
+  expect(shown()).toMatchObject([{ danmakuId: 'stored', own: true, pending: false }])
 })
 
 it('holds an own danmaku while the video is paused, and forgets it when it could not be sent', async () => {

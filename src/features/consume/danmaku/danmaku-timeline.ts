@@ -110,8 +110,9 @@ export function createDanmakuTimeline(options: DanmakuTimelineOptions) {
       // A player may tick once more after its page was left; that must not connect it again.
       if (state === 'hidden') return
       if (isWanted()) {
-        for (const item of due) screen.show(storedDanmaku(item))
+        // The viewer's own was written at this very moment, so it is due by now, too, and would come as a stranger's.
         if (options.clockAdvancing()) screen.releaseHeld()
+        for (const item of due) screen.show(storedDanmaku(item))
       }
       history.follow(position)
     },
@@ -119,7 +120,7 @@ export function createDanmakuTimeline(options: DanmakuTimelineOptions) {
     /** Shows the viewer's own danmaku while it is being sent, or once the video goes on. */
     addOwnPending({ clientMessageId, content, creator = false }: OwnDanmaku): void {
       if (!isStarted()) return
-      const own = { danmakuId: clientMessageId, content, creator, pending: true }
+      const own = { danmakuId: clientMessageId, content, creator, own: true, pending: true }
       if (options.clockAdvancing() && isWanted()) screen.show(own)
       else screen.hold(own)
     },

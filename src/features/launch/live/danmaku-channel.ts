@@ -66,9 +66,9 @@ export function createPremiereDanmakuSession({ isVisible, onActiveChange }: Chan
     if (active.length > 0) change([])
   }
 
-  function show(danmakuId: string, content: string, pending: boolean): void {
+  function show(danmakuId: string, content: string, own: boolean): void {
     count += 1
-    const danmaku = { renderId: `premiere-render-${count}`, danmakuId, content, creator: false, pending }
+    const danmaku = { renderId: `premiere-render-${count}`, danmakuId, content, creator: false, own, pending: own }
     change([...active, { ...danmaku, ...lanes.next() }])
   }
 
@@ -117,11 +117,12 @@ export function createPremiereDanmakuSession({ isVisible, onActiveChange }: Chan
     settleOwnSend(clientMessageId: string, receipt: PremiereDanmakuReceipt | null): void {
       const own = active.find(({ pending, danmakuId }) => pending && danmakuId === clientMessageId)
       if (!own) return
-      if (!receipt || seen.has(receipt.danmakuId)) return removeActive(own.renderId)
+      if (!receipt) return removeActive(own.renderId)
       const { danmakuId, item } = receipt
       seen.add(danmakuId)
       const stored = { ...own, danmakuId, content: premiereDanmakuText(item), pending: false }
-      change(active.map((one) => (one === own ? stored : one)))
+      const others = active.filter((one) => one.danmakuId !== danmakuId)
+      change(others.map((one) => (one === own ? stored : one)))
     },
   }
 }

@@ -93,6 +93,7 @@ it.each(['the answer', 'the event'])('shows one’s own danmaku once when %s com
   await sending
   hear(words('own'))
   expect(texts()).toEqual(['小满：泪目'])
+  expect(danmaku.state.value.items).toMatchObject([{ own: true, pending: false }])
   expect(danmaku.state.value).toMatchObject({ draft: '', composerOpen: false, sending: false })
 })
 
