@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { pageNavigator } from '@/platform/page-host/host'
+import { messages } from '@/platform/messages/message-state'
 import { storage } from '@/platform/storage'
 import { failed, inboxOf, taskOf } from '../../../../../tests/support/story-inbox'
 import { findPointsContinuation } from '../../billing/points-continuation'
+import type { StoryInboxFailure } from '../inbox/inbox-failure'
 import type { CreationTask } from '../inbox/story-inbox-records'
 import type { StoryInboxStore } from '../inbox/story-inbox-store'
 import { createTaskResume } from './task-resume'
@@ -17,7 +19,7 @@ const refusal = { ok: false, kind: 'unknown', message: '积分不足', billingRe
 function openTask() {
   const inbox = { accountId: 'lin', snapshot: inboxOf() } as ReturnType<StoryInboxStore['getState']>
   const sent: string[] = []
-  const page = { visit: 1, isRich: false }
+  const page = { visit: 1, isRich: false, failure: undefined as StoryInboxFailure | undefined }
   const resume = createTaskResume({
     captureVisit: () => {
       const { visit } = page
@@ -27,6 +29,7 @@ function openTask() {
       getState: () => inbox,
       async resumeCreationTask(task, requestId) {
         sent.push(requestId)
+        if (page.failure) return page.failure
         if (!page.isRich) return refusal
         // The teller looks at something else until the answer is there.
         page.visit += 1
@@ -55,6 +58,16 @@ it('forgets what points were bought for once it goes on, also when its teller wa
   page.isRich = true
   await resume(halted(4))
   expect(findPointsContinuation(storage, 'lin')).toBeNull()
+})
+
+it.each([
+  ['was refused', false],
+  ['may have begun', true],
+])('says of a step that %s whether that has failed', async (_what, outcomeUnknown) => {
+  const { resume, page, halted } = openTask()
+  page.failure = { ok: false, kind: 'unknown', message: '写作报价已变化，请重新确认后继续', outcomeUnknown }
+  await resume(halted(4))
+  expect(messages.state.toast).toMatchObject({ text: page.failure.message, isFailure: !outcomeUnknown })
 })
 
 it('leads to the shop also from a full phone, and goes on afterwards', async () => {

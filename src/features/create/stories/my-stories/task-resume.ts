@@ -68,7 +68,7 @@ export function createTaskResume({ store, captureVisit, paidId = '' }: ResumePar
     if (result.ok) {
       showToast({ text: '已受理继续创作，请查看最新进度' })
     } else if (result.billingRequired) missing.value = { task, requestId, shortfall: result.billingRequired }
-    else showToast({ text: result.message })
+    else showToast({ text: result.message, isFailure: !result.outcomeUnknown })
   }
 
   /** Forgets what was paid for and goes on already. */

@@ -84,7 +84,7 @@ export function createDirectionLoop(
     const known = typeof status === 'string' ? REFUSALS[status] : undefined
     const told = typeof message === 'string' ? snapshotFailureCopy({ message }).copy : ''
     const text = known ?? chineseTextOr(told, NOT_DONE)
-    if (text) showToast({ text })
+    if (text) showToast({ text, isFailure: true })
   }
 
   /** One at a time. Null when it was refused or dropped, or has failed. */

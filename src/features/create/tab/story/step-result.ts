@@ -16,5 +16,5 @@ export const isDone = (result: StepResult): boolean => result.ok && result.data 
 
 /** For steps that no panel and no open question tells of. */
 export function tellRefusal(result: StepResult): void {
-  if (!result.ok && result.message) showToast({ text: result.message })
+  if (!result.ok && result.message) showToast({ text: result.message, isFailure: true })
 }

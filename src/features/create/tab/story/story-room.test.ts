@@ -524,6 +524,15 @@ it('keeps the question about unsent words when the step was refused, and says wh
   expect(story.guard.message.value).toBeNull()
 })
 
+it('lets people read, also later, why their yes to a direction does not count', async () => {
+  const { story } = await openToldStory()
+  const code = 'creation_loop_answered_by_other_device'
+  await call('/dev/faults', { path: `${ROOT}/loops/*/commands`, does: 'refuse', status: 409, code })
+  story.operations.loop.confirm()
+  const text = '这个问题已经在其它设备上回答过了，请看最新状态。'
+  await vi.waitFor(() => expect(messages.state.toast).toMatchObject({ text, isFailure: true }))
+})
+
 it.each(['confirm', 'generateBackground'] as const)(
   'says that the story could not be read for its next step (%s), and takes it with the next tap',
   async (step) => {
@@ -537,7 +546,7 @@ it.each(['confirm', 'generateBackground'] as const)(
     const { operations, view } = phone.story
     operations.loop[step]()
     await until(() => view.loop?.busy === false && messages.state.toast !== undefined)
-    expect(messages.state.toast?.text).toBe('刚才没连上，请再试一次。')
+    expect(messages.state.toast).toMatchObject({ text: '刚才没连上，请再试一次。', isFailure: true })
     isStoryLost = false
     operations.loop[step]()
     await until(() => statusOf(phone, step === 'confirm' ? 'direction' : 'background') !== undefined)

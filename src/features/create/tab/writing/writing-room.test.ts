@@ -123,6 +123,24 @@ it('approves a contract once although the answer is lost, and tells of the story
   expect(countOf('/approve')).toBe(1)
 })
 
+it.each([
+  ['talk', `${ROOT}/novel-generations/approve`, { does: 'drop-request' }, '已核对，这份契约仍待确认'],
+  [
+    'buttons',
+    `${ROOT}/stories/*/generate`,
+    { does: 'refuse', status: 409, code: 'creation_story_single_live' },
+    '已有一个故事正在写作，请先完成或关闭后再开写。',
+  ],
+] as const)('lets people read that a yes has begun nothing, also later (%s)', async (road, path, fault, text) => {
+  const phone = await openConfirmedStory(road)
+  await call('/dev/faults', { path, method: 'POST', ...fault })
+  phone.act.confirmContract()
+  await until(() => messages.state.toast?.text, text)
+  emitAppVisibility('hidden')
+  emitAppVisibility('visible')
+  expect(messages.state.toast?.text).toBe(text)
+})
+
 it('says how many points are missing, and takes the same yes again once they are there', async () => {
   const phone = await openConfirmedStory()
   await call('/dev/interviewer', { points: 300 })

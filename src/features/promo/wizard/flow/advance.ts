@@ -84,7 +84,7 @@ export function createFlowAdvance({ core, flow, staging, ...parts }: AdvancePart
           goToVideo(workspace)
         } else if (wasChecking && !isOpen) {
           core.noteHandoff('idle')
-          showToast({ text: '资产状态已变化，请核对后重新确认' })
+          showToast({ text: '资产状态已变化，请核对后重新确认', isFailure: true })
         }
       } catch (error) {
         if (!isCurrent()) return

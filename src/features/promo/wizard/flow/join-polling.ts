@@ -93,7 +93,7 @@ export function joinPolling(parts: FlowParts): void {
     if (!isOpen) return
     if (flow.workbench?.confirmationSnapshot()?.state !== 'unbound') return parts.advance.finishHandoff()
     core.noteHandoff('idle')
-    showToast({ text: '原交接已结清，请核对资产后重试' })
+    showToast({ text: '原交接已结清，请核对资产后重试', isFailure: true })
   }
 
   parts.polling = createFlowPolling({

@@ -31,7 +31,7 @@ export function createPersonRuns(parts: FlowBase & { facts: AssetFacts }) {
       const isOfForm = sheets.isFormOpen && key === formKey
       if (!core.flow.isActive || (sheets.isFormOpen && !isOfForm)) return
       finished += 1
-      if (outcome !== 'completed') return void showToast({ text: FAILURES[outcome] })
+      if (outcome !== 'completed') return void showToast({ text: FAILURES[outcome], isFailure: outcome === 'failed' })
       if (!isOfForm) return
       sheets.isFormOpen = false
       sheets.isPersonHidden = true

@@ -10,6 +10,9 @@ type RegenerationParts = FlowBase & { facts: AssetFacts; personRuns: PersonRuns 
 
 const MOST = 2000
 
+/** Tells why nothing is drawn. */
+const refuse = (text: string): void => void showToast({ text, isFailure: true })
+
 /** One wish for another picture. It is sent again as the same one, however often the sheet is opened. */
 interface CandidateWish {
   tileKey: string
@@ -59,7 +62,7 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
     const { preview } = objects
     const text = typed.trim()
     if (!preview || !text || (preview.adopted && !objects.imageReady)) return
-    if (text.length > MOST) return void showToast({ text: '描述最多 2000 字，请调整后重试' })
+    if (text.length > MOST) return refuse('描述最多 2000 字，请调整后重试')
     const { tile } = preview
     if (tile.character || tile.review) {
       if (await objects.generate(text, { tile })) done()
@@ -90,7 +93,7 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
     const form = { ...emptyAssetDraft('ai'), description: typed }
     const { description, shared_requirements: shared } = composePersonDescription(look.description, form)
     if (description.length > MOST) {
-      return void showToast({ text: '人物介绍和补充描述合计最多 2000 字，请调整后重试' })
+      return refuse('人物介绍和补充描述合计最多 2000 字，请调整后重试')
     }
     const isSameVisit = core.capture()
     const isCurrent = (): boolean =>
@@ -103,7 +106,7 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
     if (!isCurrent()) return void (hasBegun && done())
     if (sheets.isPersonHidden) {
       const isLost = !hasBegun && finished === parts.personRuns.finished()
-      if (isLost) showToast({ text: persons.error || '人物生成未完成，请重试' })
+      if (isLost) refuse(persons.error || '人物生成未完成，请重试')
       else done()
     } else if (hasBegun) done()
     else return

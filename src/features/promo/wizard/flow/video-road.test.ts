@@ -265,6 +265,14 @@ it('forgets an order that was refused', async () => {
   expect(road.video.order.value).toBeUndefined()
 })
 
+it('lets people read, also later, that no video is made of assets that have changed since', async () => {
+  const changed = ready({ coverage: { ...ready().coverage, handoff: version('other') } })
+  const road = atLanguage({ startVideo: refusalError(409), workspace: changed })
+  await road.video.start()
+  expect(messages.state.toast).toMatchObject({ text: '资产状态已变化，请重新确认资产', isFailure: true })
+  expect(road.flow.stage).toBe('assets')
+})
+
 it('says that points are missing, and not that something is wrong with the assets', async () => {
   const road = atLanguage({ startVideo: refusalError(422, 'insufficient_available') })
   await road.video.start()

@@ -85,7 +85,7 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
       if (hasHandoff(workspace, sent.handoff)) return false
       order.value = undefined
       core.goTo('assets')
-      showToast({ text: '资产状态已变化，请重新确认资产' })
+      showToast({ text: '资产状态已变化，请重新确认资产', isFailure: true })
       return true
     } catch (error) {
       if (!isCurrent()) return true

@@ -83,7 +83,7 @@ export function createFlowWorkspace({ core, flow, ...parts }: WorkspaceParts) {
     flow.resume = null
     if (isLost) {
       core.goTo('assets')
-      if (flow.isActive) showToast({ text: '资产状态已变化，请重新确认资产' })
+      if (flow.isActive) showToast({ text: '资产状态已变化，请重新确认资产', isFailure: true })
     }
     if (mustCheckHandoff(workspace)) {
       if (flow.isActive && !flow.isRecovering && flow.handoffPhase !== 'checking') parts.checkHandoff()

@@ -70,7 +70,7 @@ export function createOfferApproval(scope: WritingScope, parts: ApprovalParts) {
     const found = await look(offer)
     if (found === 'open') {
       unheard.value = null
-      showToast({ text: STILL_OPEN })
+      showToast({ text: STILL_OPEN, isFailure: true })
     } else if (found === 'unknown' && told !== offer) {
       told = offer
       showToast({ text: NOT_KNOWN })

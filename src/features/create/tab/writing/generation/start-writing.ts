@@ -94,7 +94,7 @@ export function createWritingStart(scope: WritingScope, parts: StartParts) {
 async function wantsItAnyway(refusal: Extract<Refusal, { kind: 'selection' }>): Promise<boolean> {
   const { code, blockers } = refusal
   if (code !== 'needs_reconfirm') {
-    showToast({ text: STORY_CARD_STATUS_COPY[code] })
+    showToast({ text: STORY_CARD_STATUS_COPY[code], isFailure: true })
     return false
   }
   const content = storyCardBlockerMessage({ code, blockers: blockers.filter(isChinese) })

@@ -92,7 +92,7 @@ export function createInboxPointer(scope: WritingScope, parts: PointerParts) {
       await write(storyId)
     } else {
       // A story that nobody has ordered has its contract there, which asks by itself.
-      if (found.kind === 'failed') showToast({ text: HAS_FAILED })
+      if (found.kind === 'failed') showToast({ text: HAS_FAILED, isFailure: true })
       await leadToTalk(pointer, isCurrent)
     }
   }
