@@ -76,9 +76,10 @@ export function createPointOffers(retryOrderId: string) {
   }
 
   /** Why the failed order can't be bought again as its buyer has agreed to. */
-  async function findRetryChange(pack: PointPackage): Promise<string | null> {
+  async function findRetryChange(pack: PointPackage, isSameBuyer: () => boolean): Promise<string | null> {
     const seenId = state.retry?.order?.paymentId
     const [answer, packages] = await Promise.all([fetchPointOrder(retryOrderId), fetchPointPackages()])
+    if (!isSameBuyer()) return ''
     const retry = judgeRetryOrder(answer, state.means?.capability.fundsScope ?? null)
     const isOther = retry.order !== null && retry.order.paymentId !== seenId
     const refusal = retry.refusal || (isOther ? '原支付记录已变化，请查看订单后重新确认。' : '')
@@ -108,13 +109,16 @@ export function createPointOffers(retryOrderId: string) {
     }),
     /** Right before a payment. Says what has changed ('': the page says it), or null. */
     async findChange(isOpen: boolean): Promise<string | null> {
+      const isSameBuyer = captureSessionCurrency()
       const { means: seen, method } = state
       const pack = selected.value
       const means = await readPaymentMeans()
+      // Who holds the phone now has asked for nothing, and sees nothing of it.
+      if (!isSameBuyer()) return ''
       const change = seen && method && findMeansChange(seen, means, method, isOpen)
       if (!isOpen) state.means = means
       if (change !== '' || !pack) return change ?? ''
-      return retryOrderId && !isOpen ? findRetryChange(pack) : null
+      return retryOrderId && !isOpen ? findRetryChange(pack, isSameBuyer) : null
     },
     /** Its buyer may have been away for a wallet that was missing. */
     async findWallets(): Promise<void> {

@@ -348,6 +348,27 @@ it('buys a failed order again by its own wallet once that is back on the phone',
   expect(chosen()).toEqual(['wechat', ''])
 })
 
+it('shows nobody the failed order who signs in while it is checked once more', async () => {
+  phone.pose.wallet = 'fails'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  const [failed] = (await phone.readBooks()).orders
+  const page = await openPurchase({ retryOrderId: failed?.orderId ?? '' })
+  const client = getConsumerApiClient()
+  const ask = client.request.bind(client)
+  const calls = vi.spyOn(client, 'request').mockImplementation(async (...request) => {
+    const answer = await ask(...request)
+    await pause(3000)
+    return answer
+  })
+  void page.pay()
+  await pass(5000)
+  calls.mockRestore()
+  await phone.signInAs('xiaoman')
+  await pass(5000)
+  expect(page.offers.retry).toMatchObject({ order: null, refusal: '这笔订单已不可访问。' })
+})
+
 it('goes on with the order in place of a failed one when its buyer has turned away meanwhile', async () => {
   phone.pose.wallet = 'fails'
   await (await openPurchase()).buy()
