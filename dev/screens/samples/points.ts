@@ -91,7 +91,7 @@ const payment = {
   providerReference: '4200001234567890',
 }
 /** How the purchase page's successor tells of an order in this state. */
-function outcomeOf(state: string, trouble = '', isUnchecked = false) {
+function outcomeOf(state: string, trouble = '', mayBePaid = false) {
   const isPaid = state === 'succeeded'
   const order = decodePointOrder({
     orderId: 'o',
@@ -107,7 +107,7 @@ function outcomeOf(state: string, trouble = '', isUnchecked = false) {
   })
   const known = order.ok && !trouble ? order.data : null
   // With test funds, an order can be paid here, where there is no wallet.
-  const rest = { capability: { ...capability, mode: isPaid ? 'wechat' : 'sandbox' }, doubt: null, isUnchecked } as const
+  const rest = { capability: { ...capability, mode: isPaid ? 'wechat' : 'sandbox' }, doubt: null, mayBePaid } as const
   return {
     view: describeOutcome({ order: known, trouble, canRefresh: trouble !== '', ...rest }),
     facts: known ? describeOrderFacts(known) : [],

@@ -146,13 +146,14 @@ async function buyAtRandom(seed: number) {
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
   }
 
-  // With a good network and a day later everybody gets what they wanted.
+  // With a good network everybody gets what they wanted: half of them a day later, the others at once, although a cancel is lost.
   hurryAnswers()
   Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after', wallets: 'all' })
   if (chance.isIn(0.5)) await payLater()
   await pass(200_000)
-  await phone.call('/dev/finance', { skipSeconds: 86_400 })
   linger(phone.pose, chance)
+  if (chance.isIn(0.5)) await phone.call('/dev/finance', { skipSeconds: 86_400 })
+  else await phone.fail({ path: '/api/v1/point-orders/*/cancel', does: 'drop-request', times: 1 })
   if (!isContent(buyer)) walk.restart()
   const countPaid = async () => (await phone.readBooks()).payments.filter(({ captured }) => captured).length
   /** A buyer who has paid is told so without another press. */
@@ -177,7 +178,7 @@ async function buyAtRandom(seed: number) {
 
 it('takes money once for each wish and tells so, whatever its buyers do', async () => {
   const ends: Awaited<ReturnType<typeof buyAtRandom>>[] = []
-  for (const seed of seedsOr([1, 2, 3, 5, 8, 13, 34, 57, 101, 104])) ends.push(await buyAtRandom(seed))
+  for (const seed of seedsOr([1, 2, 3, 5, 8, 13, 34, 57, 101, 104, 239])) ends.push(await buyAtRandom(seed))
   const isSound = ({ isForeign, isLed, wishes, told, paid }: (typeof ends)[number]): boolean =>
     !isForeign && isLed && told === wishes && paid === wishes
   expect(ends.filter((end) => !isSound(end))).toEqual([])

@@ -18,8 +18,8 @@ export interface OutcomeState {
   capability: PaymentProviderCapability
   /** What was asked for and isn't known to have happened. */
   doubt: 'cancelling' | 'cancel' | 'payment' | null
-  /** Its buyer may have paid in a wallet, and the payment service hasn't answered since. */
-  isUnchecked: boolean
+  /** Its last check has failed. */
+  mayBePaid: boolean
   /** Why the order could not be read. */
   trouble: string
   /** Asking again may help. */
@@ -69,9 +69,10 @@ export function describeOutcome(state: OutcomeState) {
   const mustAsk = doubt === 'cancel' || doubt === 'payment'
   const isTest = order?.fundsScope === 'sandbox' || capability.mode === 'sandbox'
   // Nobody who has just paid is told to pay. Who hasn't can still do so.
-  const isUnclear = state.isUnchecked && view.polling
+  const isUnclear = state.mayBePaid && order !== null && view.polling
   const isUnknown = doubt === 'payment' || isUnclear
   const mayHelp = state.canRefresh || isUnclear || (order !== null && view.refreshable && !view.polling)
+  const canRefresh = mayHelp && !mustAsk
   const main: OutcomeButton = view.wallet
     ? { step: 'cancel', label: '取消订单' }
     : { step: 'center', label: '返回积分中心' }
@@ -80,8 +81,8 @@ export function describeOutcome(state: OutcomeState) {
     tone: isUnknown ? ('notice' as const) : view.tone,
     description: !order && trouble ? '' : view.description,
     isSuccess: view.kind === 'success',
-    /** Looking again is offered louder than paying. */
-    mayBePaid: isUnclear && view.wallet !== null,
+    /** Looking again is the one red button: louder than paying, and where there is no order to show. */
+    isRefreshMain: canRefresh && (order === null || (isUnclear && view.wallet !== null)),
     amount: view.kind === 'success' && order?.pointsGranted ? `+${formatPointCount(order.pointsGranted)} 积分` : '',
     notices: [
       view.kind === 'success' && isTest ? '当前为内部资金沙箱：零真实扣款；结果以服务端回执和积分账本为准。' : '',
@@ -89,7 +90,7 @@ export function describeOutcome(state: OutcomeState) {
     ].filter(Boolean),
     primary: mustAsk ? AGAIN : main,
     secondary: mustAsk ? null : nextStep(view, state),
-    canRefresh: mayHelp && !mustAsk,
+    canRefresh,
   }
 }
 export type OutcomeView = ReturnType<typeof describeOutcome>

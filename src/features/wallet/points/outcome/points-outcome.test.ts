@@ -1,13 +1,19 @@
+import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { losses } from '@/api/own-changes'
 import { messages } from '@/platform/messages/message-state'
 import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import type { FaultOrder } from '../../../../../service/fault-orders'
 import { checkoutPointOrderWechat } from '../../payments/point-order-checkout'
 import { subscribePointsArrived } from '../../points-arrived'
 import { readOrderNote, writeOrderNote } from '../points-order-note'
+import PointsOutcomeScreen from './PointsOutcomeScreen.vue'
 import { usePointsOutcome } from './use-points-outcome'
+
+const ORDER = '/api/v1/point-orders/*'
+const CANCEL = `${ORDER}/cancel`
 
 let phone: Awaited<ReturnType<typeof openBuyerPhone>>
 let orderId: string
@@ -27,6 +33,10 @@ beforeEach(async () => {
 })
 afterEach(() => phone.finish())
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+async function payOpenOrder(): Promise<void> {
+  const [open] = (await phone.readBooks()).payments.filter(({ state }) => state === 'pending')
+  await phone.call('/dev/payments', { paymentId: open?.paymentId, isPaid: true })
+}
 
 async function openOutcome(more: Record<string, string> = {}) {
   const page = openPageSetup(usePointsOutcome, { orderId, ...more })
@@ -79,18 +89,18 @@ it('asks nobody for money who has just paid while the payment service can’t be
   expect([page.says()[0], page.view.value.notices]).toEqual(['交易结果待确认', notices])
 
   const onlyLooking = await openOutcome({ from: 'points-records' })
-  expect([onlyLooking.says()[0], onlyLooking.view.value.notices]).toEqual(['待付款', []])
+  expect([onlyLooking.says()[0], onlyLooking.view.value.notices]).toEqual(['交易结果待确认', notices])
 
   await fetch('http://localhost/dev/faults', { method: 'DELETE' })
-  page.refresh()
+  page.close()
+  onlyLooking.refresh()
   await pass(50)
-  expect(page.says()[0]).toBe('积分已到账')
+  expect(onlyLooking.says()[0]).toBe('积分已到账')
 })
 
 it('asks nobody for money who had looked back into the app before they paid', async () => {
-  const [open] = (await phone.readBooks()).payments.filter(({ state }) => state === 'pending')
   await phone.call('/dev/finance', { isProviderSilent: true })
-  await phone.call('/dev/payments', { paymentId: open?.paymentId, isPaid: true })
+  await payOpenOrder()
   const page = await openOutcome()
   await pass(2500)
   const unknown = ['交易结果待确认', '取消订单', '继续支付 ¥6.00', '暂时查不到支付结果，可稍后在订单记录查看。']
@@ -118,6 +128,21 @@ it('says so no longer once the payment service knows of no money', async () => {
   expect((await openOutcome()).says()[0]).toBe('待付款')
 })
 
+it.each<[string, FaultOrder | undefined, string]>([
+  ['the order waits for its payment', undefined, '继续支付 ¥6.00'],
+  ['it may have been paid', { path: `${ORDER}/reconcile`, does: 'refuse', status: 503 }, '重新查询'],
+  ['its cancel got no answer', { path: CANCEL, does: 'drop-request' }, '重新查询'],
+  ['it can’t be read', { path: ORDER, does: 'drop-request' }, '重新查询'],
+  ['it is nobody’s to read', { path: ORDER, does: 'refuse', status: 404 }, '返回积分中心'],
+])('has one red button: %s', async (_name, fault, label) => {
+  if (fault) await phone.fail(fault)
+  const { view, cancel } = await openOutcome()
+  if (fault?.path === CANCEL) await cancel()
+  await pass(2500)
+  const screen = mount(PointsOutcomeScreen, { props: { view: view.value, facts: [] } })
+  expect(screen.findAll('.app-button--filled').map((button) => button.text())).toEqual([label])
+})
+
 it('remembers an order that was paid as long as its points are on their way', async () => {
   const client = getConsumerApiClient()
   const ask = client.request.bind(client)
@@ -130,35 +155,67 @@ it('remembers an order that was paid as long as its points are on their way', as
   expect([page.says()[0], readOrderNote()?.[2]]).toEqual(['交易结果待确认', orderId])
 })
 
-it('reads by itself that somebody has paid meanwhile', async () => {
-  const page = await openOutcome()
-  const [payment] = (await phone.readBooks()).payments
-  await phone.call('/dev/payments', { paymentId: payment?.paymentId, isPaid: true })
+it.each([
+  ['reads by itself that somebody has paid meanwhile', {}, '积分已到账'],
+  ['doesn’t have the payment service asked for who only looks', { from: 'points-records' }, '待付款'],
+])('%s', async (_name, query, heading) => {
+  const page = await openOutcome(query)
+  await payOpenOrder()
   await pass(2500)
-  expect(page.says()[0]).toBe('积分已到账')
+  expect(page.says()[0]).toBe(heading)
 })
 
+const IN_DOUBT = ['交易结果待确认', '重新查询', '']
+const CANCELLED = ['订单已取消', '返回积分中心', '重新购买']
+const PAYABLE = ['待付款', '取消订单', '继续支付 ¥6.00']
+const cancelNotes = () => Object.keys(localStorage).filter((key) => key.startsWith('lumo.points.cancel'))
+
 it.each([
-  ['nothing is lost', undefined, '订单已取消'],
-  ['the answer is lost', 'drop-answer', '订单已取消'],
-  ['the request is lost', 'drop-request', '待付款'],
-] as const)('neither pays nor cancels again while a cancel may have worked: %s', async (_name, does, heading) => {
+  ['nothing is lost', undefined, CANCELLED],
+  ['the answer is lost', 'drop-answer', CANCELLED],
+  ['the request is lost', 'drop-request', IN_DOUBT],
+] as const)('offers nothing else while a cancel may have worked, and sends it again: %s', async (_name, does, says) => {
   const first = await openOutcome()
-  if (does) await phone.fail({ path: '/api/v1/point-orders/*/cancel', does, times: 1 })
+  if (does) await phone.fail({ path: CANCEL, does, times: 1 })
   await first.cancel()
   closePageSetups()
-  const later = await openOutcome()
-  const isOpen = heading === '待付款'
-  expect(later.says()).toEqual([heading, ...(isOpen ? ['重新查询', ''] : ['返回积分中心', '重新购买'])])
-  later.refresh()
-  await pass(50)
-  expect(messages.state.toast?.text).toBe('订单状态暂无变化，请稍后再查询。')
+  const later = await openOutcome({ from: 'points-records' })
+  expect(later.says()).toEqual(says)
+  await pass(2500)
+  expect([later.says(), cancelNotes()]).toEqual([CANCELLED, []])
+})
 
-  await phone.call('/dev/finance', { skipSeconds: 900 })
-  later.refresh()
+it.each<[string, Partial<FaultOrder> | undefined, string[]]>([
+  ['is refused', { does: 'refuse', status: 409 }, ['交易结果待确认', ...PAYABLE.slice(1)]],
+  ['isn’t taken now', { does: 'refuse', status: 429 }, IN_DOUBT],
+  ['finds money', undefined, ['积分已到账', '返回积分中心', '去创作']],
+])('sends a lost cancel again when its buyer looks again: the second one %s', async (_name, fault, says) => {
+  const page = await openOutcome()
+  await phone.fail({ path: CANCEL, does: 'drop-request', times: 1 })
+  await page.cancel()
+  if (fault) await phone.fail({ path: CANCEL, times: 1, ...fault } as FaultOrder)
+  else await payOpenOrder()
+  page.refresh()
   await pass(50)
-  expect(later.says()).toEqual(['订单已取消', '返回积分中心', '重新购买'])
-  expect(Object.keys(localStorage).filter((key) => key.startsWith('lumo.points.cancel'))).toEqual([])
+  expect(page.says()).toEqual(says)
+  expect(messages.state.toast?.text).toBe(says === IN_DOUBT ? '订单状态暂无变化，请稍后再查询。' : undefined)
+})
+
+it.each<[string, Partial<FaultOrder>, string | undefined, number]>([
+  ['while the first one is on its way', { does: 'answer-late', delayMs: 10_000 }, undefined, 1],
+  ['for another payment', { does: 'drop-request' }, '["another-payment","real"]', 1],
+  ['for a note that can’t be read', { does: 'drop-request' }, 'spoiled', 1],
+  ['but one that was lost, each time', { does: 'drop-request' }, undefined, 3],
+])('sends no cancel again %s', async (_name, fault, note, times) => {
+  const calls = vi.spyOn(getConsumerApiClient(), 'request')
+  const page = await openOutcome()
+  await phone.fail({ path: CANCEL, ...fault } as FaultOrder)
+  await page.cancel()
+  const [key = ''] = cancelNotes()
+  if (note) localStorage.setItem(key, note === 'spoiled' ? '{}' : JSON.stringify(note))
+  await pass(7000)
+  expect(calls.mock.calls.filter(([path]) => path.endsWith('/cancel'))).toHaveLength(times)
+  calls.mockRestore()
 })
 
 it('says that it has found nothing of a cancel only once it has looked', async () => {

@@ -17,6 +17,7 @@ import { createPollWindow } from '../../payments/poll-window'
 import { notifyPointsArrived } from '../../points-arrived'
 import { clearOrderNote } from '../points-order-note'
 import { findPlacedOrder, type PlacedOrder } from '../placed-orders'
+import { repeatCancel } from './cancel-order'
 import { describeOrderFacts, describePlacedOrder } from './order-facts'
 import { describeOutcome, UNSETTLED } from './points-outcome-view'
 import { createWalletActions } from './wallet-actions'
@@ -40,7 +41,6 @@ export function usePointsOutcome() {
   /** What the phone knows of an order that can't be read. */
   const placed = shallowRef<PlacedOrder | null>(null)
   const capability = shallowRef(UNAVAILABLE_PAYMENT_CAPABILITY)
-  const isUnchecked = shallowRef(false)
   const trouble = shallowRef('')
   const canRefresh = shallowRef(false)
   const isRefreshing = shallowRef(false)
@@ -65,10 +65,16 @@ export function usePointsOutcome() {
     captureVisit: visit.capture,
   })
 
-  /** True while the order is worth another look. */
+  /** True while the order is worth another look. A visit begins with what the server knows; `isAsking` has it find out more. */
   async function read(isAsking: boolean): Promise<boolean> {
     const isCurrent = visit.capture()
-    const asksProvider = isAsking && !isOnlyLooking && actions.doubt.value === null && status.value.polling
+    const { wallet } = status.value
+    // A cancel that got no answer.
+    if (isAsking && wallet) await repeatCancel(wallet)
+    if (!isCurrent()) return false
+    // Whoever only looks has the provider asked when they would never learn the end.
+    const isOwnToAsk = !isOnlyLooking || mayBePaid(orderId)
+    const asksProvider = isAsking && isOwnToAsk && actions.doubt.value === null && status.value.polling
     const keepsCapability = isAsking && capability.value.paymentEnabled
     const [answer, known] = await Promise.all([
       fetchPointOrder(orderId, asksProvider),
@@ -76,10 +82,6 @@ export function usePointsOutcome() {
     ])
     if (!isCurrent()) return false
     isLoaded.value = true
-    // A check that fails leaves open whether it was paid after a first look back into the app, or before the app was killed.
-    const isUnanswered = asksProvider ? !answer.ok && status.value.phase === 'awaiting_payment' : isUnchecked.value
-    // Who only looks never has the payment service asked.
-    isUnchecked.value = !isOnlyLooking && (isUnanswered || mayBePaid(orderId))
     if (answer.ok) {
       capability.value = known
       show(answer.data)
@@ -87,7 +89,7 @@ export function usePointsOutcome() {
     else {
       placed.value = findPlacedOrder(orderId)
       if (!order.value || isRefreshing.value || actions.doubt.value)
-        offerRefresh(isUnchecked.value ? UNSETTLED : UNREADABLE)
+        offerRefresh(mayBePaid(orderId) ? UNSETTLED : UNREADABLE)
     }
     isRefreshing.value = false
     return !(!answer.ok && answer.unavailable) && status.value.polling
@@ -132,7 +134,6 @@ export function usePointsOutcome() {
     placed.value = null
     capability.value = UNAVAILABLE_PAYMENT_CAPABILITY
     actions.forget()
-    isUnchecked.value = false
     canRefresh.value = false
     trouble.value = text
   }
@@ -180,7 +181,7 @@ export function usePointsOutcome() {
       order: order.value,
       capability: capability.value,
       doubt: actions.doubt.value,
-      isUnchecked: isUnchecked.value,
+      mayBePaid: mayBePaid(orderId),
       trouble: trouble.value,
       canRefresh: canRefresh.value,
     })

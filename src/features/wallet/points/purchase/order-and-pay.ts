@@ -7,7 +7,7 @@ import { checkoutPointOrder, fetchPointOrder } from '../../payments/point-order-
 import { describePointOrder, isNeverCheckedOut } from '../../payments/point-order-status'
 import { notePlacedOrder } from '../placed-orders'
 import { clearOrderNote, NOT_ORDERED, writeOrderNote } from '../points-order-note'
-import { cancelNoteOf, cancelPointOrder } from '../outcome/cancel-order'
+import { cancelPointOrder, repeatCancel } from '../outcome/cancel-order'
 import type { PointPackage } from '../point-packages'
 import { createPointOrder } from './create-order'
 import { describeEnd } from './ended-purchase'
@@ -73,7 +73,7 @@ async function findEarlierOrder(wish: PurchaseWish): Promise<OpenWish | PayableO
   if (ended) return { kind: 'ended', ended }
   if (isNeverCheckedOut(order)) return isSame && isPayable(order, wish) ? { kind: 'payable', key, orderId } : newWish()
   if (!wish.isActive()) return { kind: 'left' }
-  const left = isSame ? null : await giveUp(order)
+  const left = await giveUp(order, wish, isSame)
   const paidMeanwhile = left && describeEnd(left)
   if (paidMeanwhile) return { kind: 'ended', ended: paidMeanwhile }
   // Nobody can pay it any more, and nobody has.
@@ -81,18 +81,18 @@ async function findEarlierOrder(wish: PurchaseWish): Promise<OpenWish | PayableO
   return isOver ? newWish() : { kind: 'watch', orderId, message: HAS_STATE }
 }
 
-/** Its buyer has chosen something else. Gives the order after the cancel, or null if nobody knows what came of it. */
-async function giveUp(order: PointOrder): Promise<PointOrder | null> {
+/**
+ * Cancels it when its buyer has chosen another package or another wallet, or has cancelled it before and got no answer. Gives the
+ * order after that, or null if it wasn't cancelled or nobody knows.
+ */
+async function giveUp(order: PointOrder, { route }: PurchaseWish, isSamePackage: boolean): Promise<PointOrder | null> {
   const { wallet } = describePointOrder(order)
-  try {
-    // An earlier cancel may still work: the order's own page waits for that.
-    if (!wallet || cancelNoteOf(order.orderId).has(wallet)) return null
-    const answer = await cancelPointOrder(wallet)
-    return answer.kind === 'received' ? answer.order : null
-  } catch {
-    // The phone can't write down that it cancels.
-    return null
-  }
+  if (!wallet) return null
+  // Test funds are no other wallet.
+  const isSame = isSamePackage && (route === wallet.channel || route === 'sandbox')
+  // A phone that can't write down that it cancels has sent nothing.
+  const answer = isSame ? await repeatCancel(wallet) : await cancelPointOrder(wallet).catch(() => null)
+  return answer?.kind === 'received' ? answer.order : null
 }
 
 /** Gives the order that can be paid now. */

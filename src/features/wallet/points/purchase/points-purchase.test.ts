@@ -162,6 +162,47 @@ it.each<[string, { fault?: FaultOrder; isPaid?: boolean; keepsOrdersCreated?: bo
   },
 )
 
+it.each([
+  ['the same package', 'points-60', 1, ['cancelled', 'succeeded']],
+  ['another package', 'points-300', 1, ['cancelled', 'succeeded']],
+  ['nothing while every cancel is lost', 'points-60', undefined, ['pending']],
+])('sells after the cancel of an order was lost: %s', async (_name, packageId, times, expected) => {
+  phone.pose.wallet = 'leaves'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  const noted = readOrderNote()
+  await phone.fail({ path: CANCEL, does: 'drop-request', times })
+  const page = await openPurchase()
+  page.select('points-300')
+  await page.buy()
+  expect([await states(), readOrderNote()]).toEqual([['pending'], noted])
+  closePageSetups()
+  phone.pose.wallet = 'pays'
+  const again = await openPurchase()
+  again.select(packageId)
+  await again.buy()
+  expect(await states()).toEqual(expected)
+  expect(ledTo()).toContain(`points-success?orderId=${readOrderNote()?.[2]}`)
+})
+
+it.each([
+  ['cancels the order for another wallet, and opens that', 'alipay', 'multi', ['cancelled', 'succeeded'], 'alipay'],
+  ['shows the order for the same one', 'wechat', 'multi', ['pending'], 'wechat'],
+  ['shows the order where only test funds are left', 'wechat', 'sandbox', ['pending'], 'wechat'],
+] as const)('sells the same package after a wallet was left: %s', async (_name, method, funding, expected, paidBy) => {
+  phone.pose.wallet = 'leaves'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  await phone.call('/dev/finance', { funding })
+  phone.pose.wallet = 'pays'
+  const page = await openPurchase()
+  page.selectMethod(method)
+  await page.buy()
+  const { payments } = await phone.readBooks()
+  expect([await states(), payments.at(-1)]).toMatchObject([expected, { channel: paidBy }])
+  expect(ledTo()).toContain(`points-success?orderId=${readOrderNote()?.[2]}`)
+})
+
 it('tells whoever was killed in the wallet what they have bought, and sells what they choose now', async () => {
   phone.pose.wallet = 'leaves'
   await (await openPurchase()).buy()
