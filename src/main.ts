@@ -42,7 +42,8 @@ export function createApp(): { app: VueApp } {
 }
 
 async function start(): Promise<void> {
-  if (!(await whenShellReady())) return
+  // The picture lies over everything, also over the notice that the phone's app is needed.
+  if (!(await whenShellReady())) return removeStartPicture()
   const onlyPage = readOwnWindowPage()
   if (onlyPage) {
     removeStartPicture()

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { WELCOMED_TODAY } from '../bench/first-page'
 import { PAGE_ROUTES } from '../src/lib/routes/page-routes'
-import { openApp, type OpenAppOptions, type OpenedApp } from './support/app'
+import { openApp, openContext, originOf, type OpenAppOptions, type OpenedApp } from './support/app'
 
 const HOME = '#/pages/consume/home'
 const WELCOME = '#/pages/auth/app-startup'
@@ -146,6 +146,18 @@ it.each([
   await page.waitForResponse(/auth\/refresh$/)
   await page.waitForTimeout(500)
   expect(page.url()).toContain('#/pages/launch/conference')
+})
+
+it.each([
+  ['an ordinary browser', ''],
+  ["a shell that can't keep its session", 'window.tavloShell = { ready: Promise.resolve(), modules: {} }'],
+])('says in %s that it needs the app', async (_name, shell) => {
+  const page = await (await openContext()).newPage()
+  await page.route('**/dev/posed-phone.js', (route) => route.fulfill({ contentType: 'text/javascript', body: shell }))
+  await page.goto(originOf('phone'))
+  // A tap would hit whatever lies over the notice.
+  const tap = page.getByText('请在 Tavlo App 中打开').tap({ trial: true })
+  await expect(tap).resolves.toBeUndefined()
 })
 
 it('leaves the window empty that phones make for an ad', async () => {
