@@ -41,8 +41,8 @@ export default defineConfig(({ mode, command, isPreview }) => {
       __BUILD_SETTINGS__: JSON.stringify(settings),
     },
     resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
-    // Vite itself passes over its own build only, and the other one would reload the page.
-    server: { port, strictPort: true, watch: { ignored: ['**/dist/**'] } },
+    // Vite itself passes over its own build only. The other one would reload the page, and so would what the checks write down.
+    server: { port, strictPort: true, watch: { ignored: ['**/dist/**', '**/.cache/**'] } },
     preview: { port, strictPort: true },
     build: {
       outDir: `dist/${isPhone ? 'phone' : 'web'}`,

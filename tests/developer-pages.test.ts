@@ -1,8 +1,24 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, inject, it } from 'vitest'
+import { createServer } from 'vite'
+import { expect, inject, it, onTestFinished } from 'vitest'
 import { openApp } from './support/app'
 import { seeInPassing } from './support/passing-words'
+
+it('loads no page anew because of what builds and checks write', async () => {
+  await mkdir('.cache', { recursive: true })
+  const cacheDir = await mkdtemp(join(tmpdir(), 'tavlo-vite-'))
+  const server = await createServer({ mode: 'phone', logLevel: 'warn', cacheDir, server: { middlewareMode: true } })
+  onTestFinished(async () => {
+    await server.close()
+    await rm(cacheDir, { recursive: true })
+  })
+  const watchedIn = (folder: string) => server.watcher.getWatched()[join(process.cwd(), folder)] ?? []
+  // The folders are found in one go, and then what is in them.
+  await expect.poll(() => watchedIn('src/pages')).toContain('create')
+  expect(watchedIn('')).not.toContain('.cache')
+})
 
 it.each(['owned-drama-detail-preview', 'promo-publication-preview'])(
   'leads from %s to the me tab in a released app',
