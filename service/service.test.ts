@@ -9,7 +9,7 @@ import { decode } from '@/lib/decode'
 import type { FaultOrder } from './fault-orders'
 import { openBackEnd } from '../tests/support/back-end'
 import { answer } from './index'
-import { samplePeople } from './people'
+import { samplePeople, signInPeople } from './people'
 
 it('gives every sample person complete replies and a portrait', async () => {
   const { ask, signInAs, send } = openBackEnd()
@@ -31,6 +31,19 @@ it('gives every sample person complete replies and a portrait', async () => {
 
     const portrait = await send('GET', `/media${new URL(decoded.avatarUrl ?? '').pathname}`)
     expect(await portrait.text()).toMatch(/^<svg/)
+  }
+})
+
+it('opens every interview for whom it is listed', async () => {
+  const { ask, signInAs } = openBackEnd()
+  for (const { signInName } of signInPeople) {
+    const { accessToken } = await signInAs(signInName)
+    const read = (path: string) =>
+      ask('GET', `/api/v1/interviews${path}`, undefined, { Authorization: `Bearer ${accessToken}` })
+    const { items } = (await read('')) as { items: { interviewId: string }[] }
+    expect(items).toHaveLength(3)
+    for (const { interviewId } of items)
+      expect(await read(`/${interviewId}`), signInName).toMatchObject({ interviewId })
   }
 })
 

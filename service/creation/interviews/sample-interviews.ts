@@ -66,8 +66,9 @@ export const sampleInterviews = (ownerId: string): Interview[] =>
 
 const questionIdAt = (place: number): string => `question-${place + 1}`
 
+/** Links and tests name those of 林晚. */
 const interviewIdOf = (name: string, ownerId: string): string =>
-  ownerId === AUTHOR_ID ? `interview-${name}` : `interview-${name}-${ownerId.slice(-2)}`
+  ownerId === AUTHOR_ID ? `interview-${name}` : `interview-${name}-${ownerId}`
 
 /** Links to open without inviting anybody first: `/pages/h5/h5-accept?inviteId=invite-open`. */
 export function sampleInvites(): Invite[] {
