@@ -4,9 +4,11 @@ import type {
   novelProgressSchema,
   novelPublicationSchema,
 } from '@/features/create/stories/novel/novel-records'
+import { filmsOf, isMadeOf } from '../../promo/films/films'
 import { Refusal, success, type Reply } from '../../replies'
 import type { Routes } from '../../router'
 import { inCreation, type CreationCall } from '../creation-call'
+import { statsOf } from '../works/story-works'
 import type { Manuscript } from './manuscript'
 import { manuscriptsOf, requireManuscript } from './manuscripts'
 
@@ -21,9 +23,10 @@ const inNovel = (answer: (manuscript: Manuscript, call: CreationCall) => Respons
     return answer(newest, call)
   })
 
-/** A story that readers have is also the one with a promo video. */
-function describeProgress({ assetId, title, chapters, release, metadataRevision }: Manuscript) {
+function describeProgress(manuscript: Manuscript, call: CreationCall) {
+  const { assetId, title, chapters, release, metadataRevision } = manuscript
   const isPublished = release?.isOnline === true
+  const hasPromo = filmsOf(call).some((film) => film.vodState === 'ready' && isMadeOf(film, manuscript))
   const wordCount = chapters.reduce((sum, { body }) => sum + body.replace(/\s/g, '').length, 0)
   return {
     novelId: assetId,
@@ -31,11 +34,11 @@ function describeProgress({ assetId, title, chapters, release, metadataRevision 
     chapters: chapters.length,
     wordCount,
     serverVersion: metadataRevision,
-    stageDone: isPublished ? 3 : 1,
+    stageDone: [true, isPublished, hasPromo].filter(Boolean).length,
     stageTotal: 6,
-    promoReady: isPublished,
+    promoReady: hasPromo,
     published: isPublished,
-    readCountLabel: isPublished ? '326' : null,
+    readCountLabel: isPublished ? String(statsOf(manuscript).viewCount) : null,
   }
 }
 
@@ -75,8 +78,8 @@ function changeDetails(manuscript: Manuscript, { body }: CreationCall): Response
 }
 
 export const novelDetailRoutes: Routes = {
-  'GET /api/v1/novels/:novelId/progress': inNovel((manuscript) =>
-    success<Reply<typeof novelProgressSchema>>(describeProgress(manuscript)),
+  'GET /api/v1/novels/:novelId/progress': inNovel((manuscript, call) =>
+    success<Reply<typeof novelProgressSchema>>(describeProgress(manuscript, call)),
   ),
   'GET /api/v1/novels/:novelId/meta': inNovel((manuscript) =>
     success<Reply<typeof novelMetaSchema>>(describeMeta(manuscript)),

@@ -11,7 +11,7 @@ function workStatusOf({ release, reviewState, isPartial }: Manuscript): WorkStat
 }
 
 /** Every story that readers have is read a little more each day. */
-function statsOf({ release }: Manuscript) {
+export function statsOf({ release }: Manuscript) {
   const days = release?.isOnline ? Math.floor((Date.now() - Date.parse(release.publishedAt)) / 86_400_000) : 0
   return { viewCount: 17 * days, likeCount: 2 * days }
 }

@@ -3,17 +3,21 @@ import { expect, it } from 'vitest'
 import { decodePromoVideoList, decodeReleasesList, decodeWorksList } from '@/features/create/works/work-lists'
 import { findSamplePerson } from '../../people'
 import { filmRoutes } from '../../promo/films/film-routes'
+import { addFilm } from '../../promo/films/films'
 import { createRouter } from '../../router'
 import { openSession } from '../../sessions'
 import { createWorld } from '../../world'
+import type { CreationCall } from '../creation-call'
+import { creationOf } from '../creation-world'
+import { addSampleChats } from '../sample-chats'
+import { novelDetailRoutes } from '../stories/novel-details'
 import { workListRoutes } from './work-lists'
 
 const userId = findSamplePerson('heqingshan')?.userId ?? ''
 
-function signIn() {
-  const world = createWorld()
+function signIn(world = createWorld()) {
   const { accessToken } = openSession(world, userId)
-  const route = createRouter({ ...workListRoutes, ...filmRoutes })
+  const route = createRouter({ ...workListRoutes, ...filmRoutes, ...novelDetailRoutes })
   return async (path: string): Promise<unknown> => {
     const request = new Request(`http://localhost/api/v1/${path}`, {
       headers: { Authorization: `Bearer ${accessToken}` },
@@ -35,6 +39,19 @@ it('lists a story in each status, and a promo video in each state', async () => 
   expect(new Set(promos.data.map(({ reviewStatus }) => reviewStatus))).toEqual(
     new Set(['draft', 'pending', 'rejected', 'published']),
   )
+})
+
+it('tells of a promo video once one can be watched that was made of the story, in whichever version', async () => {
+  const world = createWorld()
+  const ask = signIn(world)
+  const isPromoReady = async (name: string) =>
+    ((await ask(`novels/novel-sample-${name}/progress`)) as { promoReady: boolean }).promoReady
+  expect([await isPromoReady('published'), await isPromoReady('adopted')]).toEqual([true, false])
+  const call = { creation: creationOf(world, addSampleChats), account: world.accounts.get(userId) } as CreationCall
+  const film = addFilm(call, { novelVersionId: 'novel-sample-adopted-v1', starringMode: 'ai' })
+  expect(await isPromoReady('adopted')).toBe(false)
+  film.vodState = 'ready'
+  expect(await isPromoReady('adopted')).toBe(true)
 })
 
 it('gives the adopted stories page by page', async () => {

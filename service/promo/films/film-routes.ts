@@ -13,7 +13,7 @@ import type { Handler, Routes } from '../../router'
 import { promosIn } from '../promo-world'
 import { retryCoding, submit } from './film'
 import type { Film } from './film-record'
-import { deleteFilm, filmsOf, publicStoryIdOf, storyIdOf } from './films'
+import { deleteFilm, filmsOf, isMadeOf, publicStoryIdOf } from './films'
 
 const ROOT = '/api/v1/promo-videos'
 const ONE = `${ROOT}/:filmId`
@@ -41,9 +41,7 @@ function describeOriginal(call: FilmCall) {
 
 /** The video's story in its teller's hands. */
 const findOwnStory = ({ creation, account, film }: FilmCall) =>
-  manuscriptsOf(creation, account.userId).find(({ assetId, release }) =>
-    [assetId, release?.releaseId].includes(storyIdOf(film)),
-  )
+  manuscriptsOf(creation, account.userId).find((manuscript) => isMadeOf(film, manuscript))
 
 /** As lists show it. */
 const summarize = (film: Film, ownerId: string) => ({

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { stillAddress } from '../../catalogue/cards'
 import { promoVideos } from '../../catalogue/promo-videos'
 import type { CreationCall } from '../../creation/creation-call'
+import type { Manuscript } from '../../creation/stories/manuscript'
 import { manuscriptsOf } from '../../creation/stories/manuscripts'
 import { promosOf, type Promo } from '../../creation/works/promos'
 import { deliveredAtMs, filmIdOf, stageOf } from '../film-road'
@@ -21,7 +22,11 @@ const factsOf = ({ vodState, reviewStatus }: Promo): Partial<Film> => {
 }
 
 /** Of the version that it was made of. */
-export const storyIdOf = ({ novelVersionId }: Film): string => novelVersionId?.replace(/-v\d+$/, '') ?? ''
+const storyIdOf = ({ novelVersionId }: Film): string => novelVersionId?.replace(/-v\d+$/, '') ?? ''
+
+/** Sample videos name their story as readers do, all others as its teller does. */
+export const isMadeOf = (film: Film, { assetId, release }: Manuscript): boolean =>
+  [assetId, release?.releaseId].includes(storyIdOf(film))
 
 /** What readers call that story, once its teller has published it. */
 export function publicStoryIdOf({ creation, account }: Pick<CreationCall, 'creation' | 'account'>, film: Film): string {
