@@ -50,7 +50,7 @@ export const accountRoutes: Routes = {
     const isOwn = viewerId === account.userId
     const { name, phone: _phone, hasPassword: _hasPassword, ...profile } = account
     const { birthday, gender, education, regionCodes, ...shown } = profile
-    const releases = works
+    const releases = [...works, ...world.listToldStories()]
       .filter((work) => ownerIdOf(work) === account.userId)
       .map((work) => ({ publicContentCard: describeCard(world, work), publishedAt: work.publishedAt }))
     const stats = { ...account.stats, ...countRelations(world, account.userId) }

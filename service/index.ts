@@ -19,7 +19,7 @@ import { guestAnswerRoutes } from './creation/interviews/guest-answers'
 import { ownInterviewRoutes } from './creation/interviews/own-interviews'
 import { speechRoutes } from './creation/speech/read-aloud'
 import { storyRoutes } from './creation/stories/story-routes'
-import { findToldStory } from './creation/stories/told-releases'
+import { findToldStory, listToldStories } from './creation/stories/told-releases'
 import { voiceRecognitionRoutes } from './creation/voice/recognition'
 import { voiceMessageRoutes } from './creation/voice/voice-messages'
 import { voiceSockets, voiceStreamRoutes } from './creation/voice/voice-streams'
@@ -211,10 +211,15 @@ function worldOf(name: string): World {
   const worlds = (kept.tavloWorlds ??= new Map())
   const world: World = worlds.get(name) ?? createWorld(name === 'default' ? console.info : undefined)
   world.findPublished = findPublished
+  world.listToldStories = listStories
   worlds.set(name, world)
   return world
 }
 
 function findPublished(this: World, releaseId: string): ReturnType<World['findPublished']> {
   return findToldStory(this, releaseId) ?? findReleasedFilm(this, releaseId)
+}
+
+function listStories(this: World): ReturnType<World['listToldStories']> {
+  return listToldStories(this)
 }

@@ -32,6 +32,8 @@ async function signUp() {
   const list = async (path: string) => (await call('GET', path)).items as unknown as Reply[]
 
   return {
+    /** What a guest reads. */
+    visit: ask,
     call,
     list,
     /** Tells a story to its end, and adopts it. */
@@ -80,6 +82,24 @@ it('makes somebody a creator with their first published story, which brings no v
   expect(await call('GET', `${workbench}/entry?requirement_id=prop-1`)).toMatchObject({
     display: { page: { items: [] } },
   })
+})
+
+it('lets everybody find a story that was just published, unless it is for friends only', async () => {
+  const { visit, call, tellStory } = await signUp()
+  const assetId = await tellStory()
+  await call('POST', `/api/v1/novels/${assetId}/submit`, { expectedDraftSequence: 1 })
+  const { userId } = await call('GET', '/api/v1/auth/me')
+  const progress = `/api/v1/novels/${assetId}/progress`
+  const { title, ...standing } = await call('GET', progress)
+  expect(standing).toMatchObject({ published: true, promoReady: false, readCountLabel: '0', stageDone: 2 })
+
+  const seen = [{ publicContentCard: { title, ownerUserId: userId } }]
+  const search = () => visit('GET', `/api/v1/feed?query=${encodeURIComponent(`${title}`)}`)
+  const readProfile = () => visit('GET', `/api/v1/profiles/${userId}`)
+  expect([await search(), await readProfile()]).toMatchObject([{ items: seen }, { releases: seen }])
+  const change = { title, authorName: '', tags: [], release_preset: 'friends' }
+  await call('PATCH', `/api/v1/novels/${assetId}/metadata`, { expectedRevision: 1, patch: change })
+  expect([await search(), await readProfile()]).toMatchObject([{ items: [] }, { releases: [] }])
 })
 
 it('makes somebody a creator once the review of their promo video has ended', () => {

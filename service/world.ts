@@ -198,6 +198,8 @@ export interface World {
   danmakuPreferences: Map<string, DanmakuPreference>
   /** The stories and promo videos that were made and published here since. */
   findPublished(releaseId: string): Story | PromoVideo | undefined
+  /** Those of the stories among them that are online for everybody. */
+  listToldStories(): Story[]
   announce(text: string): void
 }
 
@@ -269,6 +271,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     danmaku: new Map(),
     danmakuPreferences: new Map(),
     findPublished: () => undefined,
+    listToldStories: () => [],
     announce,
   }
 }

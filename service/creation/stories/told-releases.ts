@@ -9,13 +9,22 @@ import { storiesOf } from './story-world'
 
 /** A story that its teller has published, as readers have it. */
 export function findToldStory(world: World, releaseId: string): Story | undefined {
-  const creation = creationOf(world, addSampleChats)
-  const tellers = new Set([...storiesOf(creation).manuscripts.map(({ ownerId }) => ownerId), ...sampleTellers()])
-  const told = [...tellers].flatMap((ownerId) => manuscriptsOf(creation, ownerId))
-  const manuscript = told.find(({ release }) => release?.isOnline && release.releaseId === releaseId)
+  const manuscript = onlineManuscripts(world).find(({ release }) => release?.releaseId === releaseId)
   if (!manuscript) return undefined
   world.authors.set(releaseId, manuscript.ownerId)
   return describe(manuscript)
+}
+
+/** The stories that are online for everybody, as readers have them. */
+export const listToldStories = (world: World): Story[] =>
+  onlineManuscripts(world)
+    .filter(({ releasePreset }) => releasePreset === 'public')
+    .flatMap((manuscript) => describe(manuscript) ?? [])
+
+function onlineManuscripts(world: World): Manuscript[] {
+  const creation = creationOf(world, addSampleChats)
+  const tellers = new Set([...storiesOf(creation).manuscripts.map(({ ownerId }) => ownerId), ...sampleTellers()])
+  return [...tellers].flatMap((ownerId) => manuscriptsOf(creation, ownerId)).filter(({ release }) => release?.isOnline)
 }
 
 function describe(manuscript: Manuscript): Story | undefined {
