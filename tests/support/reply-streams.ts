@@ -5,13 +5,11 @@ import {
   type ChatSseTicket,
 } from '@/features/create/chat/stream/stream-registry'
 
-const FIRST_EVENTS = 4
-
 /**
- * Reads the interviewer's replies for tests that show no chat screen. Gives the call that ends it. After its first words, each
- * reply waits for `mayGoOn`.
+ * Reads the interviewer's replies for tests that show no chat screen. Gives the call that ends it. Each event of a reply waits for
+ * `beforeEvent`.
  */
-export function readReplyStreams(mayGoOn?: Promise<void>): () => void {
+export function readReplyStreams(beforeEvent?: (event: string, index: number) => unknown): () => void {
   const known = new Set<number>()
 
   async function read(ticket: ChatSseTicket): Promise<void> {
@@ -19,9 +17,10 @@ export function readReplyStreams(mayGoOn?: Promise<void>): () => void {
     try {
       const response = await fetch(url, { method, headers, body })
       const events = (await response.text()).split(/(?=^event: )/m)
-      if (mayGoOn) findStream(ticket)?.receive(events.splice(0, FIRST_EVENTS).join(''))
-      await mayGoOn
-      findStream(ticket)?.receive(events.join(''))
+      for (const [index, event] of events.entries()) {
+        await beforeEvent?.(event, index)
+        findStream(ticket)?.receive(event)
+      }
       findStream(ticket)?.end(response.status)
     } catch {
       findStream(ticket)?.end(0)

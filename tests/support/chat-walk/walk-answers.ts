@@ -1,10 +1,12 @@
 import type { Walk, WalkWindow } from './walk'
 import { listOffers } from './walk-offers'
-import { findQuestion, steps, tapOffer } from './walk-steps'
+import { findMeant, findQuestion, steps, tapOffer } from './walk-steps'
 
 /** How somebody may answer who doesn't wait for the end of it. */
 const AWAY_MS = [0, 300, 3000, 70_000]
 const SOON_MS = [0, 10, 30, 60, 300]
+/** Before the reply, with it, and while the chat is still being read with it. */
+const TYPING_AFTER_MS = [0, 300, 2000, 4000, 4100, 4500, 6000]
 /** Of a spoken message whose call got lost, the page asks for two minutes before it offers to send it again. */
 const PATIENCE_MS = { write: 30_000, speak: 150_000 }
 
@@ -25,6 +27,10 @@ export async function answerQuestions(walk: Walk): Promise<void> {
     const answered = heard.map((message) => message.answered?.deliveryId ?? 'nothing')
     if (answered.join() !== question.deliveryId)
       faults.push(`${words} should answer ${question.deliveryId}, and answers ${answered.join() || 'never'}`)
+    if (!window.page.turns.composer.draft.value) continue
+    const text = String(await steps.write(walk, window))
+    await clock.pass(20_000)
+    if (server.outdated.has(text)) faults.push(`refused: ${text}`)
   }
 }
 
@@ -38,6 +44,7 @@ async function answer(walk: Walk, window: WalkWindow): Promise<string> {
   network.lostIn = lostIn
   const words = String(await steps[manner](walk, window))
   log.push(`- answer ${window.id} ${manner} ${words} ${lostIn ?? ''}`)
+  if (manner === 'speak') await typeOn(walk, window)
   await leaveNowAndThen(walk, window)
   await clock.pass(patienceMs)
   network.lostIn = undefined
@@ -52,6 +59,18 @@ async function answer(walk: Walk, window: WalkWindow): Promise<string> {
     await clock.pass(patienceMs)
   }
   return words
+}
+
+/** Begins a text while what was spoken is being answered, or soon after. It is sent later. */
+async function typeOn(walk: Walk, window: WalkWindow): Promise<void> {
+  const { clock, answering, said, log } = walk
+  const { id, page, wishes } = window
+  await clock.pass(answering.pick(TYPING_AFTER_MS) ?? 0)
+  const text = `第${said.size}句`
+  const question = findMeant(walk, window)
+  page.inLife(() => page.turns.updateDraft(text))
+  wishes.push({ text, window: id, question })
+  log.push(`  typed ${text} ${question?.deliveryId ?? ''}`)
 }
 
 async function leaveNowAndThen({ clock, answering, log }: Walk, { page }: WalkWindow): Promise<void> {

@@ -162,7 +162,7 @@ function openRooms({ life, windowStorage, delivery, readStory, readTasks, readsO
   } as unknown as ConversationRoom
   async function prepare(turn: TextTurn): Promise<SendOptions | null> {
     const question = deliveries.questionOf(turn)
-    return question ? deliveries.admit(turn.text, question) : {}
+    return question && question !== 'over' ? deliveries.admit(turn.text, question) : {}
   }
 
   const turns: TextTurns = createTextTurns(visit, room, {

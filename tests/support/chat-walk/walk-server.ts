@@ -98,10 +98,12 @@ interface ServerChances {
   hasChat: boolean
   /** A reply puts a question about the story. Without it, pages can't ask for any. */
   isAsking?(): boolean
+  /** The call that brings something spoken lasts until it is answered, and returns the reply. */
+  isAwaited?(): boolean
 }
 
 /** A server that lists every attempt to tell it something. It answers at once; the way to it takes the time. */
-export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat, isAsking }: ServerChances) {
+export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat, isAsking, isAwaited }: ServerChances) {
   const chats = new Map<string, Chat>()
   const messages: Message[] = []
   const voices = new Map<string, VoiceStatus>()
@@ -354,6 +356,22 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat, isAs
     if (hasSounds) setTimeout(() => bringSound(status), SOUND_AFTER_MS)
   }
 
+  async function answerSpoken(message: StreamVoiceSending): Promise<object> {
+    hear(message)
+    if (!isAwaited?.()) return { accepted: true }
+    const voiceMessage = voices.get(message.voiceMessageId)
+    return new Promise((resolve) => {
+      function check(): void {
+        const heard = findMessage(voiceMessage?.deliveryRequestId ?? '')
+        if (!heard?.replySeq) return
+        stop()
+        resolve({ voiceMessage, chat: resultOf(heard) })
+      }
+      const stop = listeners.add(check)
+      check()
+    })
+  }
+
   function bringSound(status: VoiceStatus): void {
     const sound = { mediaId: `sound-${status.voiceMessageId}`, archiveState: 'ready' } as const
     Object.assign(status, sound)
@@ -379,11 +397,8 @@ export function createWalkServer({ isUnlucky, isEnough, hasSounds, hasChat, isAs
     textOf: (id?: string): string | undefined =>
       [...chats.values()].flatMap(({ attempts }) => attempts).find(({ attemptId }) => attemptId === id)?.draftText,
     /** Answers what voice messages and questions ask for by their paths. */
-    answerByPath(method: string, path: string, body: object): object {
-      if (path.endsWith('/voice-stream-commands')) {
-        hear(body as StreamVoiceSending)
-        return { accepted: true }
-      }
+    answerByPath(method: string, path: string, body: object): object | Promise<object> {
+      if (path.endsWith('/voice-stream-commands')) return answerSpoken(body as StreamVoiceSending)
       const [, chatId = '', rest = ''] = /\/chats\/([^/]+)\/(.+)$/.exec(path) ?? []
       if (rest === 'input-intents') return api.reserveInputIntent({ ...(body as Attempt), chatId } as never)
       const [subject, id = ''] = rest.split('/')

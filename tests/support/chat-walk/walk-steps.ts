@@ -15,18 +15,24 @@ export function findQuestion({ server }: Walk, { page }: WalkWindow): Question |
 }
 
 /** Words that were begun earlier, or while the last ones may still get an answer, or before talk and questions were read. */
-function mayMeanAnother({ page: { turns, conversation } }: WalkWindow): boolean {
+function mayMeanAnother({ page: { turns, conversation, rows } }: WalkWindow): boolean {
   const { restoreState, creationDeliveryRestore } = conversation
   const isUnread = restoreState.value !== 'ready' || creationDeliveryRestore.value?.status === 'unknown'
-  return turns.composer.draft.value !== '' || conversation.isBackendTurnPending.value || isUnread
+  const isAnswering = rows.value.some(({ status, voice }) => status?.kind === 'waiting' || voice?.agentProcessing)
+  const isAwaited = conversation.isBackendTurnPending.value || isAnswering
+  return turns.composer.draft.value !== '' || isAwaited || isUnread
 }
+
+/** The question that a text answers whose writer begins it now. */
+export const findMeant = (walk: Walk, window: WalkWindow): Question | undefined =>
+  mayMeanAnother(window) ? undefined : findQuestion(walk, window)
 
 /** Anything that somebody may do. Each step says what it did it with. */
 export const steps: Record<StepName, Step> = {
   write(walk, window) {
     const { said, faults } = walk
     const { id, page, wishes } = window
-    const question = mayMeanAnother(window) ? undefined : findQuestion(walk, window)
+    const question = findMeant(walk, window)
     const leaving = page.rows.value.find(isLeaving)
     const text = page.say(`第${said.size}句`)
     if (!text) return ''

@@ -62,13 +62,17 @@ export function beginWalk(
   const mishaps = createChance(-seed - 2)
   const curiosity = createChance(-seed - 3)
   const answering = createChance(-seed - 4)
+  const patience = createChance(-seed - 5)
   const isMishap = (share: number): boolean => hasMishaps && mishaps.isIn(share)
   const server = createWalkServer({
     isUnlucky: () => !luck.isOver && chance.isIn(0.05),
     isEnough: () => !luck.isOver && stories.isIn(storyShare),
     hasSounds: hasNews,
     hasChat: !isMishap(0.3),
-    ...(hasQuestions && { isAsking: () => luck.isOver || curiosity.isIn(0.6) }),
+    ...(hasQuestions && {
+      isAsking: () => luck.isOver || curiosity.isIn(0.6),
+      isAwaited: () => patience.isIn(0.7),
+    }),
   })
   server.state.points = chance.pick([1, 3, 20]) ?? 0
   const windows: WalkWindow[] = []

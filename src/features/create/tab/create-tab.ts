@@ -86,7 +86,8 @@ export function useCreateTab() {
       materials.assessment.forget()
       const question = deliveries.questionOf(turn)
       const subject = story.subjects.subjectOf(turn, question !== null)
-      if (!subject || !question) return subject && { ...subject, ...(await interview.invitationFor(turn)) }
+      const isAnswer = question !== null && question !== 'over'
+      if (!subject || !isAnswer) return subject && { ...subject, ...(await interview.invitationFor(turn)) }
       const admitted = await deliveries.admit(turn.text, question)
       return admitted && { ...subject, ...admitted }
     },

@@ -23,7 +23,8 @@ export interface DraftContext {
 
 export interface DraftComposer {
   readonly draft: Readonly<Ref<string>>
-  replaceDraft(text: string): void
+  /** `isKept` tells that nobody has typed it just now. */
+  replaceDraft(text: string, isKept?: boolean): void
 }
 
 /**
@@ -36,7 +37,7 @@ export function useComposerDraftSync(readContext: () => DraftContext, composer: 
 
   function replace(text: string): void {
     isReplacing = true
-    composer.replaceDraft(text)
+    composer.replaceDraft(text, true)
     isReplacing = false
   }
 

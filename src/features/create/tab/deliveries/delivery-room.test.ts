@@ -1,12 +1,16 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { effectScope, type EffectScope } from 'vue'
+import { effectScope, watch, type EffectScope } from 'vue'
+import { steadyStorage } from '@/platform/steady-storage'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { readReplyStreams } from '../../../../../tests/support/reply-streams'
+import type { TurnResult } from '../../chat/api/chat-records'
+import { buildAssistantReplies } from '../../chat/messages/assistant-replies'
 import { creationReplyDeliveryOf } from '../../chat/messages/delivery-binding'
 import type { BoundDelivery } from '../../chat/messages/display-message'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
-import { createTextTurns, type TextTurns } from '../turns/text-turns'
+import { createTextTurns, type TextTurn, type TextTurns } from '../turns/text-turns'
 import { createVisit, type Visit } from '../visit/visit'
+import { createSpokenTurns, type SpokenTurns } from '../voice/spoken-turns'
 import { createDeliveryRoom, type DeliveryRoom } from './delivery-room'
 
 const ROOT = '/api/v1/creation'
@@ -15,9 +19,12 @@ const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨�
 let teller: CreationPhone
 let page: EffectScope
 let stopReading: () => void
+/** Between the last word of a reply and its end. */
+let beforeEnd: (() => Promise<unknown>) | undefined
 
 interface Phone {
   visit: Visit
+  spoken: SpokenTurns
   room: ConversationRoom
   turns: TextTurns
   deliveries: DeliveryRoom
@@ -26,18 +33,20 @@ interface Phone {
 function createPage(): Phone {
   return page.run((): Phone => {
     const visit = createVisit()
-    const room: ConversationRoom = createConversationRoom(visit)
+    const spoken = createSpokenTurns()
+    const room: ConversationRoom = createConversationRoom(visit, { rowSources: [spoken.addRows] })
     const turns: TextTurns = createTextTurns(visit, room, {
       async prepare(turn) {
         const question = deliveries.questionOf(turn)
-        return question ? deliveries.admit(turn.text, question) : {}
+        return question && question !== 'over' ? deliveries.admit(turn.text, question) : {}
       },
       confirmRendered: (chatId, deliveryId) => deliveries.confirmRendered(chatId, deliveryId),
     })
     const { composer } = turns
     const deliveries = createDeliveryRoom(visit, room, { composer, isAllowed: () => true, heardKey: () => null })
+    watch(room.conversation.currentChatId, (_chatId, previous) => previous && visit.leaveChat(), { flush: 'sync' })
     visit.activity.show()
-    return { visit, room, turns, deliveries }
+    return { visit, spoken, room, turns, deliveries }
   })!
 }
 
@@ -81,7 +90,8 @@ const answers = (): unknown[] =>
 beforeEach(async () => {
   page = effectScope()
   teller = await openCreationPhone('talk')
-  stopReading = readReplyStreams()
+  beforeEnd = undefined
+  stopReading = readReplyStreams((event) => event.includes('creation.done') && beforeEnd?.())
 })
 afterEach(() => {
   page.stop()
@@ -250,23 +260,160 @@ async function readBitByBit({ room: { conversation } }: Phone): Promise<void> {
   await vi.waitFor(() => expect(conversation.creationDeliveryRestore.value?.status).toBe('found'), 3000)
 }
 
-it.each<[string, ((phone: Phone) => unknown)[]]>([
+type Step = (phone: Phone) => unknown
+
+/** The open question is answered aloud. The reply stands in the list before the chat is read again. */
+async function speak(phone: Phone): Promise<void> {
+  const { deliveryId } = questionIn(phone)!
+  const chatId = phone.room.conversation.currentChatId.value!
+  const answer = await teller.say(chatId, '对', { creationDeliveryRef: { deliveryId } })
+  const { userMessageEventId, messageSeq, replySeq, ...said } = answer as unknown as TurnResult
+  const clientRequestId = `spoken-${deliveryId}`
+  phone.spoken.place({
+    clientRequestId,
+    chatId,
+    stage: 'awaiting-history',
+    bubble: { voiceMessageId: clientRequestId, durationMs: 1000, state: 'ready' },
+    userMessageEventId,
+    seq: messageSeq,
+    ...buildAssistantReplies({ ...said, clientRequestId, userMessageEventId, seq: replySeq }),
+  })
+}
+
+async function failToSay(phone: Phone): Promise<void> {
+  await teller.call('/dev/faults', { path: `${ROOT}/chats/*/input-intents`, does: 'drop-request', times: 1 })
+  expect(await say(phone, '是的')).toBe(false)
+}
+
+async function sayAgain(phone: Phone): Promise<void> {
+  await phone.turns.resend(answerIn(phone)?.status?.requestId ?? '')
+  await hear(phone)
+}
+
+/** Sends the words in the field, and gives the question that they carry. All that stands there was seen. */
+async function sendWritten(phone: Phone): Promise<unknown> {
+  for (const row of phone.room.rows.value) {
+    const { deliveryId } = creationReplyDeliveryOf(row) ?? {}
+    if (deliveryId) phone.deliveries.noteSeen(deliveryId)
+  }
+  teller.sent.length = 0
+  expect(await phone.turns.send(phone.turns.composer.draft.value)).toBe(true)
+  expect(answers()).toHaveLength(1)
+  return answers()[0]
+}
+
+it.each<[string, Step[]]>([
   ['the talk is read again', [write, answerElsewhere, readAgain]],
   ['the questions are known later', [answerElsewhere, write, readBitByBit]],
   ['its writer has just come back', [leave, answerElsewhere, ({ visit }) => visit.activity.show(), write, readAgain]],
   ['it was kept, and its visit has read the chat', [write, leave, comeBack, answerElsewhere, readAgain]],
+  ['its writer has answered aloud', [write, speak]],
+  ['its writer has sent an earlier answer again', [failToSay, write, sayAgain]],
+])('lets a text leave without its question once that is over, and never with a later one: %s', async (_name, steps) => {
+  const phone = await openStory()
+  const before = await see(phone)
+  for (const step of steps) await step(phone)
+  expect(questionIn(phone)?.deliveryId).not.toBe(before.deliveryId)
+  // It says yes to nothing else either.
+  expect(phone.deliveries.questionOf({ text: '对' } as TextTurn)).toBe('over')
+  expect(await sendWritten(phone)).toBeUndefined()
+})
+
+const typeOn = ({ turns }: Phone): void => turns.updateDraft(`${turns.composer.draft.value}，就是这样`)
+
+it.each<[string, Step[]]>([
+  ['begun after a spoken answer, before the chat was read again', [speak, write]],
+  ['gone on with since its own question was answered aloud', [write, speak, typeOn]],
+  ['gone on with since another phone has answered', [write, answerElsewhere, readAgain, typeOn]],
+  [
+    'begun when the whole question could be read, and its reply had not ended',
+    [
+      async (phone) => {
+        beforeEnd = () =>
+          vi
+            .waitFor(() => expect(phone.room.rows.value.at(-1)?.content).toContain('背景对不对'))
+            .then(() => write(phone))
+        await say(phone, '对')
+        await hear(phone)
+      },
+    ],
+  ],
+])('takes a text for an answer to the newest question that was %s', async (_name, steps) => {
+  const phone = await openStory()
+  const before = await see(phone)
+  for (const step of steps) await step(phone)
+  const next = questionIn(phone)!
+  expect(next.deliveryId).not.toBe(before.deliveryId)
+  expect(await sendWritten(phone)).toBe(next.deliveryId)
+})
+
+it('takes the next words for an answer to the same question when the ones before have not left', async () => {
+  const phone = await openStory()
+  const { deliveryId } = questionIn(phone)!
+  vi.useFakeTimers({ shouldAdvanceTime: true })
+  const isSent = say(phone, '对')
+  await vi.waitFor(() => expect(phone.turns.composer.draft.value).toBe(''))
+  phone.turns.updateDraft('对，就是这样')
+  await vi.advanceTimersByTimeAsync(8000)
+  expect(await isSent).toBe(false)
+  expect(await sendWritten(phone)).toBe(deliveryId)
+})
+
+it('takes the words of a button for no answer, also when others stand in the field', async () => {
+  const phone = await openStory()
+  await see(phone)
+  write(phone)
+  expect(await phone.turns.send('开始整理')).toBe(true)
+  expect([answers(), phone.turns.composer.draft.value]).toEqual([[undefined], '对'])
+})
+
+it.each<[string, boolean, Step[]]>([
+  ['as long as nothing was said since', true, []],
+  ['not when something was said since', false, [answerElsewhere]],
+])('takes a text for an answer while the questions are unknown: %s', async (_name, isAnswer, steps) => {
+  const phone = await openStory()
+  const { deliveryId } = await see(phone)
+  write(phone)
+  for (const step of steps) await step(phone)
+  await teller.call('/dev/faults', { path: QUESTIONS, does: 'drop-request', times: 9 })
+  await phone.room.conversation.refreshLatest()
+  expect(phone.room.conversation.creationDeliveryRestore.value?.status).toBe('unknown')
+  expect(await sendWritten(phone)).toBe(isAnswer ? deliveryId : undefined)
+})
+
+it('takes kept words for an answer to the newest question, also when the phone shows its copy of the chat before them', async () => {
+  const before = await openStory()
+  await see(before)
+  before.room.keepSnapshot()
+  write(before)
+  leave(before)
+  await answerElsewhere(before)
+  // A new window of a browser doesn't know yet which chat it will show, and whose words its field will hold.
+  for (const key of steadyStorage.keys()) if (key.startsWith('lumo.createChat.window')) steadyStorage.remove(key)
+  const phone = createPage()
+  await phone.room.seedSnapshot()
+  expect([phone.room.rows.value.length > 0, phone.turns.composer.draft.value]).toEqual([true, ''])
+  await phone.room.restore()
+  expect(phone.turns.composer.draft.value).toBe('对')
+  const { deliveryId } = questionIn(phone)!
+  expect(deliveryId).not.toBe(questionIn(before)!.deliveryId)
+  expect(await sendWritten(phone)).toBe(deliveryId)
+})
+
+it.each<[string, boolean, Step[]]>([
+  ['stands there then', true, []],
+  ['comes later', false, [answerElsewhere, readAgain]],
 ])(
-  'takes a text for an answer to what was asked when it was begun, also when another question has come since: %s',
-  async (_name, steps) => {
-    const phone = await openStory()
-    const before = await see(phone)
+  'takes words that were begun before the chat was there for an answer to what %s',
+  async (_name, isAnswer, steps) => {
+    const before = await openStory()
+    await see(before)
+    leave(before)
+    const phone = createPage()
+    write(phone)
+    await phone.room.restore()
     for (const step of steps) await step(phone)
-    const next = questionIn(phone)!
-    expect(next.deliveryId).not.toBe(before.deliveryId)
-    for (const { deliveryId: id } of [before, next]) phone.deliveries.noteSeen(id)
-    teller.sent.length = 0
-    await phone.turns.send('对')
-    expect(answers()).toEqual([before.deliveryId])
+    expect(await sendWritten(phone)).toBe(isAnswer ? questionIn(before)?.deliveryId : undefined)
   },
 )
 

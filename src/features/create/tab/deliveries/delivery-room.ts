@@ -5,6 +5,7 @@ import type { ComposerText } from '../turns/composer-text'
 import type { TextTurn } from '../turns/text-turns'
 import type { Visit } from '../visit/visit'
 import { createDeliveryFacts } from './delivery-facts'
+import { openQuestions, questionAt, type Reading } from './readings'
 import { createReplyTargets, type ReplyTarget } from './reply-targets'
 import { createShownAssets } from './shown-assets'
 
@@ -22,51 +23,36 @@ export type DeliveryRoom = ReturnType<typeof createDeliveryRoom>
 export function createDeliveryRoom(visit: Visit, room: ConversationRoom, parts: DeliveryParts) {
   const { composer, isAllowed } = parts
   const { conversation } = room
-  const targets = createReplyTargets(visit, room, parts.heardKey)
+  const targets = createReplyTargets(visit, room)
   const facts = createDeliveryFacts(room)
-  /** What was asked when somebody began to write. A question that comes later isn't meant. */
-  let meant: ReplyTarget | null = null
-  /** The newest message that stood there then. Infinity for kept words until their visit has read the chat: they may answer any. */
-  let readTo = Infinity
-  const newestSeq = (): number => conversation.messages.value.flatMap(({ seq }) => seq ?? []).at(-1) ?? Infinity
+  /** What could be read when somebody began to write, and when they last wrote. */
+  let begun: Reading | undefined
+  let last: Reading | undefined
 
-  /** The question was answered, and the next one may come with the reply. Words that are gone on with then are about that one. */
-  let isBegunEarly = false
-  const isAnswering = (): boolean =>
-    conversation.isBackendTurnPending.value && conversation.turnRecoveryState.value !== 'failed'
-  const hasText = (): boolean => composer.draft.value.trim() !== ''
-  /** The call for the questions was lost, so the rows may still show one as open that is over. */
-  const isOutdated = (): boolean => conversation.creationDeliveryRestore.value?.status === 'unknown'
+  const readNow = (): Reading => ({
+    rows: room.rows.value,
+    heardKey: parts.heardKey(),
+    hasQuestions: conversation.creationDeliveryRestore.value?.status !== 'unknown',
+    isCurrent: visit.captureVisit(),
+  })
 
-  function findMeant(): void {
-    const mayLook = room.isSettled.value && !isOutdated() && !isAnswering()
-    if (hasText() && mayLook && !meant?.isCurrent()) meant = targets.latest(readTo)
-  }
-
-  function findAnew(newest: number): void {
-    meant = null
-    readTo = newest
-    findMeant()
-  }
-
+  const isChatRead = (): boolean => conversation.restoreState.value === 'ready'
   const atOnce = { flush: 'sync' } as const
-  watch(hasText, () => findAnew(newestSeq()), atOnce)
-  // Another visit begins, or another chat, whose messages are counted anew.
-  watch([() => visit.activity.epoch, () => newestSeq() === Infinity], () => findAnew(Infinity), atOnce)
-  // What was found for kept words before the chat was read may be over.
-  watch(conversation.restoreState, (state) => state === 'ready' && readTo === Infinity && findAnew(newestSeq()), atOnce)
-  // The questions may be known later than the chat.
-  watch([room.isSettled, conversation.creationDeliveryRestore], findMeant, atOnce)
   watch(
     composer.draft,
+    (_text, before) => {
+      last = readNow()
+      // Words that were kept aren't typed. Until their visit has read the chat, they may answer all that stands there.
+      if (composer.isKept() && !isChatRead()) begun = undefined
+      else if (before.trim() === '') begun = last
+    },
+    atOnce,
+  )
+  watch(
+    conversation.restoreState,
     () => {
-      if (isAnswering()) {
-        isBegunEarly = true
-        meant = null
-      } else if (isBegunEarly) {
-        isBegunEarly = false
-        findAnew(newestSeq())
-      }
+      const hasRead = begun?.isCurrent() && begun.rows.some(({ seq }) => seq !== undefined)
+      if (isChatRead() && !hasRead) begun = last = readNow()
     },
     atOnce,
   )
@@ -74,35 +60,43 @@ export function createDeliveryRoom(visit: Visit, room: ConversationRoom, parts: 
   /** The text stands in the chat at once. It leaves when the server knows that its question was seen. */
   async function admit(text: string, target: ReplyTarget): Promise<SendOptions | null> {
     const creationDeliveryRef = { deliveryId: target.deliveryId }
-    // What is typed on doesn't answer it once more.
-    meant = null
     const admission = await conversation.preparePendingTurn(text, creationDeliveryRef)
-    if (!admission) meant = target
     const isHere = admission?.chatId === target.chatId && target.isCurrent()
     return isHere && (await facts.mayAnswer(target)) ? { admission, creationDeliveryRef } : null
   }
 
   return {
-    /** The question that a text answers. */
-    questionOf({ added }: TextTurn): ReplyTarget | null {
-      return meant?.isCurrent() && isAllowed() && !added?.nativeWritingRetryOf ? meant : null
+    /**
+     * The question that a text answers. It is "over" when the text was written for one that can't be answered any more: then it
+     * leaves as an ordinary text, and says yes to nothing else.
+     */
+    questionOf({ text, added }: TextTurn): ReplyTarget | 'over' | null {
+      // The words of buttons were never in the field.
+      const isWritten = composer.draft.value.trim() === text
+      if (!isWritten || !isAllowed() || added?.nativeWritingRetryOf) return null
+      const now = readNow()
+      const readings = begun?.isCurrent() && last ? [begun, last] : [now]
+      const [question] = readings.flatMap((reading) => questionAt(reading, now) ?? [])
+      const wasAsked = [now, ...readings].some((reading) => openQuestions(reading).length > 0)
+      return targets.of(question) ?? (wasAsked ? 'over' : null)
     },
     admit,
     /** The question that somebody answers who begins to speak now. */
     askedNow: (): { deliveryId: string } | undefined => {
-      const target = isAllowed() ? targets.latest() : null
+      const now = { ...readNow(), hasQuestions: true }
+      const target = isAllowed() ? targets.of(questionAt(now, now)) : null
       return target ? { deliveryId: target.deliveryId } : undefined
     },
     confirmRendered(chatId: string, deliveryId: string): Promise<boolean> {
-      const target = targets.of(deliveryId)
+      const target = targets.find(deliveryId)
       return target?.chatId === chatId ? facts.mayAnswer(target) : facts.wasSeen(chatId, deliveryId)
     },
     noteSeen(deliveryId: string): void {
-      const target = targets.of(deliveryId)
+      const target = targets.find(deliveryId)
       if (target) facts.noteSeen(target)
     },
     noteHeard(deliveryId: string): void {
-      const target = targets.of(deliveryId)
+      const target = targets.find(deliveryId)
       if (target) facts.noteHeard(target)
     },
     noteAssetShown: createShownAssets(visit, room),

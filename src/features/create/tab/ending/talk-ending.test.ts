@@ -8,10 +8,12 @@ import { createConversationSnapshotCache } from '../conversation/conversation-sn
 import { useWritingView } from '../writing/writing-view'
 import { createTalkEnding } from './talk-ending'
 
-/** The page of somebody who has told nothing yet. */
+const FIRST_EVENTS = 4
+
+/** The page of somebody who has told nothing yet. After its first words, each reply waits for `mayGoOn`. */
 async function openPage(mayGoOn?: Promise<void>) {
   const teller = await openCreationPhone('buttons', 'chujian')
-  const stopReading = readReplyStreams(mayGoOn)
+  const stopReading = readReplyStreams((_event, index) => (index === FIRST_EVENTS ? mayGoOn : undefined))
   const page = createTellingPage('chujian')
   const { room, story, writing } = page
   const scope = effectScope()

@@ -7,9 +7,11 @@ export function createComposerText() {
   const draft = shallowRef('')
   const draftRevision = shallowRef(0)
   const calls = shallowRef(0)
+  let wasKept = false
 
-  function replaceDraft(text: string): void {
+  function replaceDraft(text: string, isKept = false): void {
     if (text === draft.value) return
+    wasKept = isKept
     draft.value = text
     draftRevision.value += 1
   }
@@ -21,6 +23,8 @@ export function createComposerText() {
     draft: readonly(draft),
     draftRevision: readonly(draftRevision),
     replaceDraft,
+    /** The words were kept on the phone, and nobody has written here since. */
+    isKept: (): boolean => wasKept,
     /** Exactly the words of a text go, which is written down now. What its writer has added meanwhile stays, wherever it stands. */
     letGo(text: string): void {
       const written = draft.value
