@@ -403,19 +403,16 @@ it('takes kept words for an answer to the newest question, also when the phone s
 it.each<[string, boolean, Step[]]>([
   ['stands there then', true, []],
   ['comes later', false, [answerElsewhere, readAgain]],
-])(
-  'takes words that were begun before the chat was there for an answer to what %s',
-  async (_name, isAnswer, steps) => {
-    const before = await openStory()
-    await see(before)
-    leave(before)
-    const phone = createPage()
-    write(phone)
-    await phone.room.restore()
-    for (const step of steps) await step(phone)
-    expect(await sendWritten(phone)).toBe(isAnswer ? questionIn(before)?.deliveryId : undefined)
-  },
-)
+])('takes words that were begun before the chat was there for an answer to what %s', async (_name, isAnswer, steps) => {
+  const before = await openStory()
+  await see(before)
+  leave(before)
+  const phone = createPage()
+  write(phone)
+  await phone.room.restore()
+  for (const step of steps) await step(phone)
+  expect(await sendWritten(phone)).toBe(isAnswer ? questionIn(before)?.deliveryId : undefined)
+})
 
 it('takes no text for an answer to a question that came after it was begun, though nobody knew yet what was asked then', async () => {
   const before = await openStory()
