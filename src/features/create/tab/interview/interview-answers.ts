@@ -20,7 +20,7 @@ interface AnswerParts {
  * lose it otherwise.
  */
 export function createInterviewAnswers(visit: Visit, { composer, history, rows }: AnswerParts) {
-  let unheard: { turn: TextTurn; heardBefore: number } | undefined
+  let unheard: { turn: TextTurn; heardBefore: number; isSameVisit(): boolean } | undefined
   /** The entries that the history has told so far, in all chats. */
   const toldIds = new Set<string>()
 
@@ -43,7 +43,7 @@ export function createInterviewAnswers(visit: Visit, { composer, history, rows }
       emptyComposer()
       for (const { id } of entries) toldIds.add(id)
       // Only the answer of the server was lost.
-      if (!unheard || countOf(unheard.turn.text) <= unheard.heardBefore) return
+      if (!unheard?.isSameVisit() || countOf(unheard.turn.text) <= unheard.heardBefore) return
       unheard.turn.letGo()
       unheard = undefined
     },
@@ -53,7 +53,7 @@ export function createInterviewAnswers(visit: Visit, { composer, history, rows }
   return {
     async take(turn: TextTurn, work: () => Promise<boolean>): Promise<boolean> {
       const isSameVisit = visit.captureVisit()
-      const answer = { turn, heardBefore: countOf(turn.text) }
+      const answer = { turn, heardBefore: countOf(turn.text), isSameVisit }
       unheard = undefined
       const isDone = await work()
       if (!isSameVisit() || !turn.isCurrent()) return false

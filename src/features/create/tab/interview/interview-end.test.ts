@@ -120,6 +120,26 @@ it('keeps the wish to end an interview also when it was said before, and somethi
   expect(phone.turns.composer.draft.value).toBe('结束采访')
 })
 
+it.each(['结束采访', '结束采访的时候，她笑了'])(
+  'keeps %s unsent in its chat, when 结束采访 was lost in another',
+  async (text) => {
+    const phone = await beginInterview()
+    const { visit, room, turns } = phone
+    const { value: firstChat } = room.conversation.currentChatId
+    expect(await answer(phone, '结束采访')).toBe(true)
+    turns.updateDraft(text)
+    visit.leaveChat()
+    await room.switchChat()
+    await vi.waitFor(() => expect(turns.sendLocked.value).toBe(false))
+    await breakNext({ does: 'refuse', status: 409 })
+    expect(await answer(phone, '结束采访')).toBe(false)
+    visit.leaveChat()
+    await room.switchChat(firstChat!)
+    await vi.waitFor(() => expect(lastWords(phone)[0]).toBe('结束采访'))
+    expect(turns.composer.draft.value).toBe(text)
+  },
+)
+
 it('keeps an answer that was refused', async () => {
   const phone = await beginInterview()
   await breakNext({ does: 'refuse', status: 409 })
