@@ -160,14 +160,19 @@ it('finds the open question after the call for it was lost, asking at growing di
   expect(line.calls).toBe(4)
 })
 
-it('goes on asking for the open question when a message ends late that knows none', async () => {
-  const { server, chat, line } = await openAsked()
-  const { openStream } = server.api
-  server.api.openStream = (request, handlers) =>
+/** The ends of messages know of no question. */
+function hideQuestions({ api }: TestInterviewer): void {
+  const { openStream } = api
+  api.openStream = (request, handlers) =>
     openStream(request, {
       ...handlers,
       onDone: (result) => handlers.onDone({ ...result, creationDeliveryState: { status: 'absent' } }),
     })
+}
+
+it('goes on asking for the open question when a message ends late that knows none', async () => {
+  const { server, chat, line } = await openAsked()
+  hideQuestions(server)
   server.replyTimeMs = 10_000
   void chat.send('我在听')
   await seconds(1)
@@ -179,6 +184,18 @@ it('goes on asking for the open question when a message ends late that knows non
   line.isReachable = true
   await seconds(60)
   expect(next.creationDeliveryRestore.value?.deliveryIds).toEqual(['question'])
+})
+
+it('goes on asking for the open question when the end of the newest message had to be looked for', async () => {
+  const { server, chat, line } = await openAsked()
+  hideQuestions(server)
+  server.breaks.stream = 'cut'
+  void chat.send('我在听')
+  await seconds(20)
+  expect(look(chat).slice(2)).toEqual(['我：我在听', ANSWER])
+  line.isReachable = true
+  await seconds(60)
+  expect(chat.creationDeliveryRestore.value?.deliveryIds).toEqual(['question'])
 })
 
 it.each<[string, (chat: CreateChatConversation) => unknown]>([

@@ -109,7 +109,8 @@ export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
     const changes = replyChanges(errand, result, identity)
     const reply = placeReply(state.history, replyRowId(errand.turn), changes, (item) => history.toRows([item]))
     state.history = bindCreationDeliveries(reply.rows)
-    if (isForeground && result.creationDeliveryState) {
+    // What a late end tells of the questions is judged in its report.
+    if (isForeground && !errand.observation && result.creationDeliveryState) {
       history.noteDeliveries(errand.turn.chatId ?? '', result.creationDeliveryState)
     }
     if (!isForeground || !result.storyCards) return
