@@ -22,6 +22,25 @@ it('keeps a talk in sight that was chosen from the list, while its teller comes 
   expect(phases).toEqual([])
 })
 
+it('shows the first message of a talk at once after a restart, also when its reply had not been read to its end', async () => {
+  const teller = await openCreationPhone('talk', 'chujian')
+  await teller.call('/dev/interviewer', { pace: 5 })
+  const before = createTellingPage('chujian')
+  await before.arrive()
+  await before.turns.send('我想讲讲我外婆。')
+  before.close()
+  const page = createTellingPage('chujian')
+  onTestFinished(() => {
+    page.close()
+    teller.close()
+  })
+  const { room } = page
+  vi.stubGlobal('fetch', () => new Promise(() => undefined))
+  void page.arrive()
+  await room.seedSnapshot()
+  expect([room.phase.value, room.rows.value.map(({ content }) => content)]).toEqual(['ready', ['我想讲讲我外婆。']])
+})
+
 it('lets somebody write below the copy of a talk that could not be read, also while it is read again', async () => {
   const teller = await openCreationPhone('talk')
   const before = createTellingPage('linwan')

@@ -165,7 +165,9 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     const isStillMeant = expectedChat().chatId === scope.chatId && restoring.revision === revision
     const openChat = conversation.publicChatId.value
     if (!isSameVisit() || !isStillMeant || (openChat && openChat !== scope.chatId)) return
-    if (!conversation.seed(items, scope.ownerId, scope.chatId) || items.length === 0) return
+    if (!conversation.seed(items, scope.ownerId, scope.chatId)) return
+    // The first message of a chat has no copy while it waits for its reply. It comes from its record.
+    if (!scope.chatId || conversation.messages.value.length === 0) return
     standing.value = 'kept'
     keptEnding.value = ending ?? null
   }
