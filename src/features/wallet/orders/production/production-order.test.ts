@@ -151,6 +151,23 @@ it('asks nobody for money who has paid while the payment service is silent', asy
   expect([next.says(), await countPaid()]).toEqual([['已付款', ''], 1])
 })
 
+it('answers whoever cancels or pays while the payment service is silent, until they look again', async () => {
+  await phone.call('/dev/finance', { isProviderSilent: true })
+  const page = await openOrder()
+  await page.press('pay')
+  const shown = () => [page.view.value.actionMessage, findRedButtons(page.view.value)]
+  await page.press('cancel')
+  expect(shown()).toEqual(['取消结果未确认，请核对订单状态。', ['刷新订单状态']])
+  await page.ways.refresh()
+  expect(shown()).toEqual([UNCLEAR, ['刷新订单状态']])
+  await phone.call('/dev/finance', { closedChannels: ['wechat', 'alipay'] })
+  await page.press('pay')
+  expect(shown()).toEqual(['当前暂时没有可用的支付方式。', ['刷新订单状态']])
+  await phone.call('/dev/finance', { isProviderSilent: false })
+  await page.ways.refresh()
+  expect([page.says(), await countPaid()]).toEqual([['已付款', ''], 1])
+})
+
 it('tells nobody else what was paid, and its buyer as soon as they are back', async () => {
   phone.pose.wallet = 'asks'
   const page = await openOrder()

@@ -176,14 +176,15 @@ export function useProductionOrder() {
     mustRead.value = true
     const isRead = await page.load({ isForced: true })
     if (!isActive()) return
-    if (!isRead) {
-      actionMessage.value = UNREAD
-      return
-    }
+    if (!isRead) return say(UNREAD)
     if (order.value && !isCancelled) await settleCancelling(order.value)
-    if (!isActive() || !order.value?.production.canCancelPending) return
+    if (isActive() && order.value?.production.canCancelPending) say(line, outcome.isUnclear)
+  }
+
+  /** While its payment can't be checked, this stands until the order is read again. */
+  function say(line: string, isPaymentUnclear = false): void {
     actionMessage.value = line
-    isUnclear.value = outcome.isUnclear === true
+    isUnclear.value = isPaymentUnclear || (line !== '' && isUnchecked.value)
   }
 
   /** Who asks is answered, also where nothing has changed. */
@@ -210,7 +211,9 @@ export function useProductionOrder() {
       loading: page.isReading.value,
       step: step.value,
       actionNeedsRead: mustRead.value,
-      actionMessage: isUnchecked.value ? UNCHECKED : actionMessage.value || (isFilmed.value ? FILMED : ''),
+      // What came of a press is told before what is known of the payment anyway.
+      actionMessage:
+        isUnchecked.value && !isUnclear.value ? UNCHECKED : actionMessage.value || (isFilmed.value ? FILMED : ''),
       unclear: isUnclear.value || isUnchecked.value,
       filmed: isFilmed.value,
       viewOnly: isViewOnly,
