@@ -134,6 +134,31 @@ it('closes the comments of an episode with a swipe from the edge, and then the p
   await expect.poll(shownPage(page)).toBe(HOME)
 })
 
+it('hears a swipe that began on comments which were still loading', async () => {
+  const { page } = await openApp({ phone: 'ios', path: '/pages/consume/player?releaseId=drama-umbrella' })
+  let answer = (): void => undefined
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route(/api[/]v1[/]comments[?]/, async (route) => {
+    await isAnswered
+    await route.continue()
+  })
+  await page.reload()
+  await page.locator('.page:not([inert])').getByRole('button', { name: '评论' }).first().tap()
+  const comments = page.getByRole('dialog')
+  const row = comments.locator('.skeleton-row').nth(1)
+  // Waits until the sheet has risen.
+  await row.tap({ trial: true })
+  const { y } = (await row.boundingBox())!
+  const finger = await createFinger(page)
+  await finger.put(8, y)
+  answer()
+  await comments.locator('.comment').first().waitFor()
+  await finger.slideSideways(y, 8, 200)
+  await finger.lift()
+  await comments.waitFor({ state: 'detached' })
+  expect(page.url()).toContain('/pages/consume/player')
+})
+
 it('stands pages and their sheets in a column on a computer, also on one that is touched', async () => {
   const size = { width: 1280, height: 800 }
   const { page } = await openApp({ build: 'web', path: '/pages/h5/share-page?releaseId=drama-umbrella', size })

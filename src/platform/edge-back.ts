@@ -6,9 +6,11 @@ import { pressBack } from './page-host'
 export function followEdgeSwipe(): () => void {
   let start: FingerPosition | undefined
 
-  const begin = ({ touches }: TouchEvent): void => {
+  const begin = ({ touches, target }: TouchEvent): void => {
     const [touch] = touches
     start = touch && touches.length === 1 ? positionOf(touch) : undefined
+    // When the touched element goes away meanwhile, as signs of loading do, it alone hears the end, and the document doesn't.
+    target?.addEventListener('touchend', { handleEvent: end }, { ...options, once: true })
   }
   const forget = (): void => void (start = undefined)
   const end = ({ touches, changedTouches: [touch] }: TouchEvent): void => {
