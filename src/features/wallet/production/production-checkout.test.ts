@@ -174,6 +174,12 @@ it.each([
   expect(mayBePaid('o')).toBe(false)
 })
 
+it('takes no refusal for a failed check', async () => {
+  answers.reconcile = new ApiClientError('conflict', '', { status: 409, serverCode: 'payment_amount_mismatch' })
+  await pay()
+  expect(mayBePaid('o')).toBe(false)
+})
+
 it('takes wallets on an iPhone, too', async () => {
   system = 'iOS'
   expect(await pay()).toMatchObject({ ok: true })

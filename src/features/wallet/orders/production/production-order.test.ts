@@ -151,6 +151,16 @@ it('asks nobody for money who has paid while the payment service is silent', asy
   expect([next.says(), await countPaid()]).toEqual([['已付款', ''], 1])
 })
 
+it('knows only from a check that an order which was begun before a restart may have been paid', async () => {
+  await phone.call('/dev/finance', { isProviderSilent: true })
+  const page = await openOrder('confirming')
+  const shown = () => [page.says(), findRedButtons(page.view.value)]
+  expect(shown()).toEqual([['待付款', UNCLEAR], ['刷新订单状态']])
+  await phone.call('/dev/finance', { isProviderSilent: false })
+  await page.ways.refresh()
+  expect(shown()).toEqual([['待付款', ''], ['继续支付']])
+})
+
 it('answers whoever cancels or pays while the payment service is silent, until they look again', async () => {
   await phone.call('/dev/finance', { isProviderSilent: true })
   const page = await openOrder()
