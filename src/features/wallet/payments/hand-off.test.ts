@@ -233,7 +233,7 @@ it('tells an order that is gone from one that could not be read', async () => {
   answers.o = new ApiClientError('not_found', '', { status: 404 })
   expect(await fetchPointOrder('o')).toEqual({ ok: false, unavailable: true, isGone: true })
   answers.o = { ...open, orderId: 'other' }
-  expect(await fetchPointOrder('o')).toEqual({ ok: false, unavailable: false })
+  expect(await fetchPointOrder('o')).toEqual({ ok: false, unavailable: false, isGone: false })
 })
 
 it.each([

@@ -205,13 +205,17 @@ export async function fetchPointOrder(
 ): Promise<{ ok: true; data: PointOrder } | { ok: false; unavailable: boolean; isGone?: boolean }> {
   const id = orderId.trim()
   if (!id) return { ok: false, unavailable: true }
-  try {
+  async function ask(): Promise<PointOrder> {
     const path = orderPath(id)
-    const data = isReconciling
-      ? await noteCheck(id, () => askProvider(path))
-      : (await getConsumerApiClient().request(path)).data
-    const order = decodePointOrder(data)
-    return order.ok && order.data.orderId === id ? order : { ok: false, unavailable: false }
+    const order = decodePointOrder(
+      isReconciling ? await askProvider(path) : (await getConsumerApiClient().request(path)).data,
+    )
+    // Nobody knows then whether it was paid: a check has failed.
+    if (!order.ok || order.data.orderId !== id) throw new Error('point_order_unread')
+    return order.data
+  }
+  try {
+    return { ok: true, data: await (isReconciling ? noteCheck(id, ask) : ask()) }
   } catch (error) {
     const status = failureFacts(error).status
     return { ok: false, unavailable: [401, 403, 404].includes(status ?? 0), isGone: status === 404 }

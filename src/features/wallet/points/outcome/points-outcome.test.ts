@@ -114,6 +114,19 @@ it('asks nobody for money who had looked back into the app before they paid', as
   expect(page.says()[0]).toBe('积分已到账')
 })
 
+it('takes an answer that it can’t read for a check that has failed', async () => {
+  const client = getConsumerApiClient()
+  const ask = client.request.bind(client)
+  const answers = vi.spyOn(client, 'request').mockImplementation(async (path, options) => {
+    const reply = await ask(path, options)
+    return path.endsWith('/reconcile') ? { ...reply, data: {} } : reply
+  })
+  onTestFinished(() => answers.mockRestore())
+  const page = await openOutcome()
+  await pass(2500)
+  expect(page.says()[0]).toBe('交易结果待确认')
+})
+
 it('says so no longer once the payment service knows of no money', async () => {
   await phone.fail({ path: '/api/v1/point-orders/*/reconcile', does: 'refuse', status: 503, times: 1 })
   phone.pose.wallet = 'leaves'
