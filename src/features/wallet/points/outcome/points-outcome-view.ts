@@ -71,7 +71,9 @@ export function describeOutcome(state: OutcomeState) {
   // Nobody who has just paid is told to pay. Who hasn't can still do so.
   const isUnclear = state.mayBePaid && order !== null && view.polling
   const isUnknown = doubt === 'payment' || isUnclear
-  const mayHelp = state.canRefresh || isUnclear || (order !== null && view.refreshable && !view.polling)
+  // Whoever cancels is being answered already.
+  const mayAsk = isUnclear && doubt !== 'cancelling'
+  const mayHelp = state.canRefresh || mayAsk || (order !== null && view.refreshable && !view.polling)
   const canRefresh = mayHelp && !mustAsk
   const main: OutcomeButton = view.wallet
     ? { step: 'cancel', label: '取消订单' }

@@ -237,7 +237,7 @@ it('says that it has found nothing of a cancel only once it has looked', async (
   const page = await openOutcome()
   await phone.fail({ path: '/api/v1/point-orders/*/cancel', does: 'drop-request', times: 1 })
   await page.cancel()
-  expect(page.view.value.notices).toEqual(['正在确认取消结果…'])
+  expect([page.view.value.notices, page.view.value.canRefresh]).toEqual([['正在确认取消结果…'], false])
   await pass(1000)
   expect(page.view.value.notices).toEqual(['暂未查到取消结果，可稍后在订单记录查看。'])
 })
