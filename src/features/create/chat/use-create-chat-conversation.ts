@@ -98,6 +98,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     observe,
     readAdmission: createAdmissionReading(core, { errands, outcomes }),
     readReply: createReplyReading(core, { errands, outcomes, finishTurn, observe }),
+    refreshLatest: () => refreshLatest(),
   })
 
   const refreshLatest = createChatRefresh(core, { history, prefix, target, task, recovery })

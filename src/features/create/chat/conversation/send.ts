@@ -33,6 +33,7 @@ interface SendParts {
   observe: ObserveMessage
   readAdmission: ReturnType<typeof createAdmissionReading>
   readReply: ReturnType<typeof createReplyReading>
+  refreshLatest: ConversationOperations['refreshLatest']
 }
 
 type IsCurrent = () => boolean
@@ -214,6 +215,8 @@ export function createTurnSending(
     }
     if (turnFailureCode(error)) outcomes.fail(errand, code)
     else outcomes.keepUnsent(errand, finalSendCode(error))
+    // Another phone has answered what stands there. The question that is open now isn't on the screen yet.
+    if (isOutdated && errands.isInOpenChat(errand)) void parts.refreshLatest()
     return false
   }
 

@@ -359,6 +359,17 @@ it('takes the next words for an answer to the same question when the ones before
   expect(await sendWritten(phone)).toBe(deliveryId)
 })
 
+it('shows the next question to whoever answers one that is over, and takes their next words for an answer to it', async () => {
+  const phone = await openStory()
+  const { deliveryId } = await see(phone)
+  await answerElsewhere(phone)
+  expect(await say(phone, '对')).toBe(false)
+  expect(answerIn(phone)?.status?.label).toBe('当前问题已变化，原文已保留，请按当前问题重新输入')
+  await vi.waitFor(() => expect(questionIn(phone)?.deliveryId).not.toBe(deliveryId))
+  write(phone)
+  expect(await sendWritten(phone)).toBe(questionIn(phone)?.deliveryId)
+})
+
 it('takes the words of a button for no answer, also when others stand in the field', async () => {
   const phone = await openStory()
   await see(phone)
