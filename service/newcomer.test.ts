@@ -16,7 +16,7 @@ type Reply = Record<string, string>
 
 /** Somebody whose phone number nobody has used before. */
 async function signUp() {
-  const { ask, send } = openBackEnd()
+  const { ask, send, signInAs } = openBackEnd()
   const phoneE164 = '+8613900000000'
   const order = { purpose: 'login', phoneE164, clientRequestId: 'first' }
   const { challengeId } = (await ask('POST', '/api/v1/auth/challenges', order)) as Reply
@@ -34,6 +34,7 @@ async function signUp() {
   return {
     /** What a guest reads. */
     visit: ask,
+    signInAs,
     call,
     list,
     /** Tells a story to its end, and adopts it. */
@@ -85,7 +86,7 @@ it('makes somebody a creator with their first published story, which brings no v
 })
 
 it('lets everybody find a story that was just published, unless it is for friends only', async () => {
-  const { visit, call, tellStory } = await signUp()
+  const { visit, signInAs, call, tellStory } = await signUp()
   const assetId = await tellStory()
   await call('POST', `/api/v1/novels/${assetId}/submit`, { expectedDraftSequence: 1 })
   const { userId } = await call('GET', '/api/v1/auth/me')
@@ -96,10 +97,15 @@ it('lets everybody find a story that was just published, unless it is for friend
   const seen = [{ publicContentCard: { title, ownerUserId: userId } }]
   const search = () => visit('GET', `/api/v1/feed?query=${encodeURIComponent(`${title}`)}`)
   const readProfile = () => visit('GET', `/api/v1/profiles/${userId}`)
-  expect([await search(), await readProfile()]).toMatchObject([{ items: seen }, { releases: seen }])
+  const { accessToken } = await signInAs('chujian')
+  const fan = { Authorization: `Bearer ${accessToken}` }
+  await visit('POST', '/api/v1/relationships/follow', { targetUserId: userId }, fan)
+  const readFollowed = () => visit('GET', '/api/v1/feed?feed_type=following', undefined, fan)
+  const lists = async () => [await search(), await readProfile(), await readFollowed()]
+  expect(await lists()).toMatchObject([{ items: seen }, { releases: seen }, { items: seen }])
   const change = { title, authorName: '', tags: [], release_preset: 'friends' }
   await call('PATCH', `/api/v1/novels/${assetId}/metadata`, { expectedRevision: 1, patch: change })
-  expect([await search(), await readProfile()]).toMatchObject([{ items: [] }, { releases: [] }])
+  expect(await lists()).toMatchObject([{ items: [] }, { releases: [] }, { items: [] }])
 })
 
 it('makes somebody a creator once the review of their promo video has ended', () => {

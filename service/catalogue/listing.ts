@@ -33,9 +33,9 @@ export function listEntries(world: World, query: URLSearchParams, viewerId: stri
   const isMeant = (work: Work): boolean =>
     (!kind || work.kind === kind) && (!tag || work.tags.includes(tag)) && (!text || textOf(world, work).includes(text))
   if (feed === 'recommend') return recommended.filter((entry) => entry.kind === 'ad' || isMeant(entry))
-  if (feed !== 'following') return [...works, ...world.listToldStories()].filter(isMeant)
-  const isFollowed = (work: Work): boolean => world.follows.has(`${viewerId} ${ownerIdOf(work)}`)
-  return works.filter((work) => isMeant(work) && isFollowed(work)).sort(byDate)
+  const found = [...works, ...world.listToldStories()].filter(isMeant)
+  if (feed !== 'following') return found
+  return found.filter((work) => world.follows.has(`${viewerId} ${ownerIdOf(work)}`)).sort(byDate)
 }
 
 const textOf = (world: World, work: Work): string =>
