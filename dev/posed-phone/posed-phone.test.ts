@@ -3,6 +3,7 @@ import { cutRange } from '../media-range'
 import { poseKeyboard } from './keyboard'
 import { poseLinks } from './links'
 import { addressForPose, poseFromQuery } from './pose'
+import { poseSwipeBack } from './swipe-back'
 
 const locationOf = (url: string): Location => new URL(url, 'http://localhost:5173') as unknown as Location
 
@@ -29,6 +30,30 @@ it('tells the app of a link that arrives while it runs', () => {
   stop()
   open('lumo://pages/me/about')
   expect(received).toEqual(['lumo://pages/me/settings'])
+})
+
+it('goes back once with each swipe, also when what it began on has gone', () => {
+  const goBack = vi.spyOn(history, 'back').mockReturnValue()
+  history.replaceState({ number: 1 }, '')
+  const swipeBack = poseSwipeBack()
+  const row = document.body.appendChild(document.createElement('p'))
+  onTestFinished(() => {
+    swipeBack.set('none')
+    history.replaceState(null, '')
+    goBack.mockRestore()
+  })
+  const tell = (name: string, clientX: number, touches: number) => {
+    const finger = { identifier: 0, clientX, clientY: 400 }
+    const lists = { touches: [finger].slice(0, touches), changedTouches: [finger] }
+    row.dispatchEvent(Object.assign(new Event(name, { bubbles: true }), lists))
+  }
+  for (const leave of [() => {}, () => row.remove()]) {
+    goBack.mockClear()
+    tell('touchstart', 8, 1)
+    leave()
+    tell('touchend', 200, 0)
+    expect(goBack).toHaveBeenCalledOnce()
+  }
 })
 
 it('keeps the keyboard open from one text field to the next', () => {

@@ -6,13 +6,18 @@ export function poseSwipeBack(): SwipeBackModule {
   let style = 'close'
   let start: Touch | undefined
 
-  addEventListener('touchstart', ({ touches }) => {
+  const ending = {
+    handleEvent({ changedTouches: [end] }: TouchEvent): void {
+      const state = history.state as { number?: number } | null
+      if (start && end && isEdgeBackSwipe(start, end) && (state?.number ?? 0) > 0) history.back()
+      start = undefined
+    },
+  }
+  addEventListener('touchstart', ({ touches, target }) => {
     start = touches.length === 1 && style !== 'none' ? touches[0] : undefined
+    // When the touched element goes away meanwhile, it alone hears the end.
+    target?.addEventListener('touchend', ending, { once: true })
   })
-  addEventListener('touchend', ({ changedTouches: [end] }) => {
-    const state = history.state as { number?: number } | null
-    if (start && end && isEdgeBackSwipe(start, end) && (state?.number ?? 0) > 0) history.back()
-    start = undefined
-  })
+  addEventListener('touchend', ending)
   return { read: () => style, set: (next) => void (style = next) }
 }

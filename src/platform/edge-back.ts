@@ -10,7 +10,7 @@ export function followEdgeSwipe(): () => void {
     const [touch] = touches
     start = touch && touches.length === 1 ? positionOf(touch) : undefined
     // When the touched element goes away meanwhile, as signs of loading do, it alone hears the end, and the document doesn't.
-    target?.addEventListener('touchend', { handleEvent: end }, { ...options, once: true })
+    target?.addEventListener('touchend', ending, { ...options, once: true })
   }
   const forget = (): void => void (start = undefined)
   const end = ({ touches, changedTouches: [touch] }: TouchEvent): void => {
@@ -18,6 +18,8 @@ export function followEdgeSwipe(): () => void {
     forget()
     if (began && touch && touches.length === 0 && isEdgeBackSwipe(began, positionOf(touch))) void pressBack()
   }
+  // The same one each time: an element keeps it only once, however many touches were cancelled there.
+  const ending = { handleEvent: end }
 
   const following = new AbortController()
   // Nothing on the page can keep the finger to itself.
