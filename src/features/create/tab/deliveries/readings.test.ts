@@ -56,6 +56,7 @@ it.each<[string, ChatDisplayMessage[], string | null, string | undefined]>([
   ['no settled one once something else was said', [asked(1, SETTLED), said(3)], null, undefined],
   ['a settled one before an explanation', [asked(1, SETTLED), asked(3, EXPLAINED)], null, 'question-1'],
   ['a settled one before a notice', [asked(1, SETTLED), said(undefined)], null, 'question-1'],
+  ['a settled one before words of its teller', [asked(1, SETTLED), own({ seq: 2 })], null, 'question-1'],
 
   ['none above a text that is being answered', [asked(1), waiting(false)], null, undefined],
   ['one above a text that may not have arrived', [asked(1), waiting(true)], null, 'question-1'],
@@ -76,3 +77,8 @@ it.each([
     expect(questionAt(reading([asked(1), said(2, read)]), reading([asked(1), asked(2)]))?.deliveryId).toBe(expected)
   },
 )
+
+it('takes no question for the answered one when something was said since, and nobody knows whether it is still open', () => {
+  const now = { ...reading([asked(1), said(3)]), hasQuestions: false }
+  expect(questionAt(reading([asked(1)]), now)).toBeUndefined()
+})
