@@ -326,6 +326,10 @@ it.each<[string, Step[]]>([
   ['gone on with since its own question was answered aloud', [write, speak, typeOn]],
   ['gone on with since another phone has answered', [write, answerElsewhere, readAgain, typeOn]],
   [
+    'there when its writer left, who has just come back',
+    [write, answerElsewhere, readAgain, leave, ({ visit }) => visit.activity.show()],
+  ],
+  [
     'begun when the whole question could be read, and its reply had not ended',
     [
       async (phone) => {
@@ -345,6 +349,22 @@ it.each<[string, Step[]]>([
   const next = questionIn(phone)!
   expect(next.deliveryId).not.toBe(before.deliveryId)
   expect(await sendWritten(phone)).toBe(next.deliveryId)
+})
+
+it('takes a text for an answer to the question to which it was begun while that is open, also when it was gone on with below the next one', async () => {
+  const phone = await openStory()
+  const delivery = await see(phone)
+  write(phone)
+  await answerElsewhere(phone)
+  await readAgain(phone)
+  typeOn(phone)
+  expect(questionIn(phone)?.deliveryId).not.toBe(delivery.deliveryId)
+  const { value: chatId } = phone.room.conversation.currentChatId
+  const isOpenAgain = { status: 'found', sourceStatus: 'current', questionActive: true } as const
+  const { replyBinding } = delivery
+  phone.room.conversation.applyCreationDeliveryRead(chatId!, { ...isOpenAgain, delivery, replyBinding })
+  const { value: text } = phone.turns.composer.draft
+  expect(phone.deliveries.questionOf({ text } as TextTurn)).toMatchObject({ deliveryId: delivery.deliveryId })
 })
 
 it('takes the next words for an answer to the same question when the ones before have not left', async () => {
@@ -389,6 +409,7 @@ it.each<[string, boolean, Step[]]>([
   await teller.call('/dev/faults', { path: QUESTIONS, does: 'drop-request', times: 9 })
   await phone.room.conversation.refreshLatest()
   expect(phone.room.conversation.creationDeliveryRestore.value?.status).toBe('unknown')
+  expect(phone.deliveries.questionOf({ text: '对' } as TextTurn) === 'over').toBe(!isAnswer)
   expect(await sendWritten(phone)).toBe(isAnswer ? deliveryId : undefined)
 })
 
@@ -435,6 +456,7 @@ it('takes no text for an answer to a question that came after it was begun, thou
   await vi.waitFor(() => expect(questionIn(phone)).toBeDefined(), 3000)
   phone.deliveries.noteSeen(questionIn(phone)!.deliveryId)
   teller.sent.length = 0
+  expect(phone.deliveries.questionOf({ text: '对' } as TextTurn)).toBe('over')
   expect(await phone.turns.send('对')).toBe(true)
   expect(answers()).toEqual([undefined])
 })
@@ -498,6 +520,7 @@ it('takes a text for an answer to the newest question, also when nobody knew yet
   await conversation.refreshLatest({ userMessageEventId: String(answer.userMessageEventId) })
   expect(conversation.creationDeliveryRestore.value?.status).toBe('unknown')
   write(phone)
+  expect(phone.deliveries.questionOf({ text: '对' } as TextTurn)).toBeNull()
   await vi.waitFor(() => expect(conversation.creationDeliveryRestore.value?.status).toBe('found'), 3000)
   const next = questionIn(phone)!
   phone.deliveries.noteSeen(next.deliveryId)

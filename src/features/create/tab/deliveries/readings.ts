@@ -32,7 +32,7 @@ const isBeingAnswered = ({ status, voice }: ChatDisplayMessage): boolean =>
  * The questions that can be answered, from the oldest. An explanation needs no answer. What was settled before anybody saw it can
  * still be meant, until the interviewer says something else.
  */
-export function openQuestions({ rows, hasQuestions }: Pick<Reading, 'rows' | 'hasQuestions'>): Question[] {
+export function openQuestions({ rows, hasQuestions }: Reading): Question[] {
   const said = rows.filter((row) => row.role === 'assistant' && !isExplanation(creationReplyDeliveryOf(row)))
   const lastSaid = newestSeq(said)
   return (hasQuestions ? rows : []).flatMap((row) => {
