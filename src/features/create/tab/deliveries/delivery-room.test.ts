@@ -252,6 +252,12 @@ it.each([
 
 const readAgain = ({ room }: Phone): Promise<unknown> => room.conversation.restore()
 
+async function writeInReading(phone: Phone): Promise<void> {
+  const reading = readAgain(phone)
+  write(phone)
+  await reading
+}
+
 /** The chat is read, and its questions only a second later. */
 async function readBitByBit({ room: { conversation } }: Phone): Promise<void> {
   await teller.call('/dev/faults', { path: QUESTIONS, does: 'drop-request', times: 1 })
@@ -306,6 +312,7 @@ it.each<[string, Step[]]>([
   ['the talk is read again', [write, answerElsewhere, readAgain]],
   ['the questions are known later', [answerElsewhere, write, readBitByBit]],
   ['its writer has just come back', [leave, answerElsewhere, ({ visit }) => visit.activity.show(), write, readAgain]],
+  ['it was begun while the chat was being read', [answerElsewhere, writeInReading]],
   ['it was kept, and its visit has read the chat', [write, leave, comeBack, answerElsewhere, readAgain]],
   ['its writer has answered aloud', [write, speak]],
   ['its writer has sent an earlier answer again', [failToSay, write, sayAgain]],
