@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { emitAppVisibility } from '@/platform/app-visibility'
 import { lastOrder, openEpisodePlayer, playAt, sampleEpisode } from '../../../../../tests/support/episode-playback'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
+import type { EpisodePlayback } from './episode-playback'
 
 const MINUTE_MS = 60_000
 
@@ -112,6 +114,43 @@ it('plays on as soon as it may again, but never under the finger', async () => {
   playback.surface.value?.handlers.pause()
   await playback.refreshDescriptor()
   expect(lastOrder(playback)).toBe('rain-540p-1: pause')
+})
+
+/** A phone that sleeps stops all timers, and its clock goes on. */
+function sleep(playback: EpisodePlayback, minutes: number): void {
+  emitAppVisibility('hidden')
+  playback.surface.value?.handlers.pause()
+  vi.setSystemTime(Date.now() + minutes * MINUTE_MS)
+  emitAppVisibility('visible')
+}
+
+it('plays on at once when its viewer comes back after the addresses have ended, unless they had paused it', async () => {
+  const { server, playback } = await watch()
+  sleep(playback, 11)
+  await pass(0)
+  expect([server.asked, lastOrder(playback)]).toEqual([1, 'rain-540p-1: play'])
+  playAt(playback, 21)
+  playback.togglePlayback()
+  sleep(playback, 11)
+  await pass(0)
+  expect([server.asked, lastOrder(playback)]).toEqual([2, 'rain-540p-1: pause'])
+})
+
+it('gets fresh addresses in time when the phone has slept for a part of their life', async () => {
+  const { server, playback } = await watch()
+  sleep(playback, 5)
+  await pass(4 * MINUTE_MS - 1)
+  expect(server.asked).toBe(0)
+  await pass(1)
+  expect(server.asked).toBe(1)
+})
+
+it('leaves a failed video to its viewer, also when they come back later', async () => {
+  const { server, playback, fail } = await watch()
+  fail('3')
+  sleep(playback, 11)
+  await pass(20 * MINUTE_MS)
+  expect([server.asked, playback.snapshot.value.canRetry]).toEqual([0, true])
 })
 
 it('drops addresses that come when the next episode plays, which gets its own', async () => {

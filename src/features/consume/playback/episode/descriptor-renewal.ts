@@ -1,3 +1,4 @@
+import type { AppVisibility } from '@/platform/app-visibility'
 import { serverNowMs } from '@/platform/clock'
 import { RENEWAL_LEAD_MS, type PlaybackDescriptor } from '../../content/playback-descriptor'
 import { toDescriptorState } from '../playback-eligibility'
@@ -20,6 +21,8 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
   /** The descriptor that an answer is on its way for. */
   let renewing: PlaybackDescriptor | undefined
 
+  const readLeftMs = (): number => Date.parse(state.descriptor?.expiresAt ?? '') - serverNowMs()
+
   function cancel(): void {
     clearTimeout(timer)
     timer = undefined
@@ -27,11 +30,18 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
 
   function schedule(hasFailed = false): void {
     cancel()
-    const leftMs = Date.parse(state.descriptor?.expiresAt ?? '') - serverNowMs()
+    const leftMs = readLeftMs()
     if (state.isDisposed || !options.refreshDescriptor || Number.isNaN(leftMs)) return
     const usualMs = hasFailed ? RETRY_DELAY_MS : Math.max(SHORTEST_DELAY_MS, leftMs - RENEWAL_LEAD_MS)
     const latestMs = Math.max(SHORTEST_DELAY_MS, leftMs - LAST_MOMENT_MS)
     timer = setTimeout(() => void renew('timer'), Math.min(usualMs, latestMs, LONGEST_DELAY_MS))
+  }
+
+  /** Timers stand still while a phone sleeps, and addresses end all the same. */
+  function takeAppVisibility(visibility: AppVisibility): void {
+    if (visibility === 'hidden' || timer === undefined) return
+    if (readLeftMs() > RENEWAL_LEAD_MS) schedule()
+    else void renew()
   }
 
   /** True when fresh addresses came. */
@@ -94,7 +104,7 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
     return false
   }
 
-  return { schedule, cancel, renew }
+  return { schedule, cancel, renew, takeAppVisibility }
 }
 
 function isSameEpisode(fresh: PlaybackDescriptor, previous: PlaybackDescriptor): boolean {

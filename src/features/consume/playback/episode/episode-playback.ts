@@ -108,7 +108,12 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
   const watchdog = createStallWatchdog(readPlayingPlace, ({ surfaceId, positionSeconds }) =>
     rebindSurface(surfaceId, positionSeconds),
   )
-  const stopListening = [player.subscribe(takePlayerSnapshot), onAppVisibility(request.takeAppVisibility)]
+  const stopListening = [
+    player.subscribe(takePlayerSnapshot),
+    // Fresh addresses start the video only when the request has been told before that it may be seen again.
+    onAppVisibility(request.takeAppVisibility),
+    onAppVisibility(renewal.takeAppVisibility),
+  ]
 
   function publish(): void {
     if (state.isDisposed) return
