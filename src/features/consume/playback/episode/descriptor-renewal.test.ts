@@ -153,6 +153,25 @@ it('leaves a failed video to its viewer, also when they come back later', async 
   expect([server.asked, playback.snapshot.value.canRetry]).toEqual([0, true])
 })
 
+it('never starts a video by itself that the phone has paused, as when earphones are pulled out', async () => {
+  const { server, playback } = await watch()
+  const pauseByPhone = () => playback.surface.value?.handlers.pause()
+  const orderBefore = playback.command.value
+  pauseByPhone()
+  await pass(10 * MINUTE_MS)
+  expect([server.asked, playback.command.value]).toEqual([1, orderBefore])
+
+  // The app has held it back, and its viewer has gone on by themselves before the addresses came.
+  server.delayMs = 500
+  sleep(playback, 11)
+  playback.togglePlayback()
+  playAt(playback, 21)
+  pauseByPhone()
+  const orderOfViewer = playback.command.value
+  await pass(500)
+  expect([server.asked, playback.command.value]).toEqual([2, orderOfViewer])
+})
+
 it('drops addresses that come when the next episode plays, which gets its own', async () => {
   const { server, playback, fail } = await watch()
   server.delayMs = 500

@@ -76,7 +76,8 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
     if (!fresh || !isSameEpisode(fresh, previous) || !core.canPlay(fresh)) return false
     const source = chooseSource(state, fresh)
     if (!source) return false
-    const { mediaId, mediaGeneration, state: playerState } = state.player
+    const { heldBack, player } = state
+    const { mediaId, mediaGeneration, state: playerState } = player
     const isOnVideo = mediaId === previous.mediaId && mediaGeneration === previous.generation
     const holdsVideo = ['preparing', 'ready', 'playing', 'buffering', 'failed'].includes(playerState)
     const positionSeconds = core.resumePosition()
@@ -86,8 +87,8 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
     schedule()
     // A video that plays is left alone: what it has loaded stays good.
     if (isNeeded && isOnVideo && holdsVideo) core.bindSource(fresh, source, positionSeconds)
-    // It may have been held back because its old addresses had ended.
-    else if (['ready', 'paused'].includes(playerState)) core.synchronize()
+    // One that the phone has paused, as when earphones are pulled out, waits for its viewer.
+    else if (heldBack === previous) core.synchronize()
     else core.publish()
     return true
   }

@@ -51,6 +51,8 @@ export interface EpisodePlaybackState {
   seekGestureActive: boolean
   resumeAfterSeek: boolean
   replaysFromStart: boolean
+  /** The app itself keeps the video from playing, because these addresses have ended. */
+  heldBack: PlaybackDescriptor | null
   /** Where to go on once the player can seek. */
   pendingResumeSeconds: number | null
   canRetry: boolean

@@ -73,6 +73,7 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
     seekGestureActive: false,
     resumeAfterSeek: false,
     replaysFromStart: false,
+    heldBack: null,
     pendingResumeSeconds: null,
     canRetry: false,
     hasRefreshedAfterFailure: false,

@@ -1,5 +1,6 @@
 import { CONTROLLABLE_STATES } from '@/components/consume/player-states'
 import type { PlayerAdapter } from '@/components/consume/player-types'
+import { isDescriptorExpired } from '../playback-eligibility'
 import type { EpisodeSeeking } from './episode-seeking'
 import type { EpisodePlaybackCore } from './episode-playback-types'
 import type { QualityControl } from './quality-control'
@@ -19,8 +20,9 @@ export function createPlaybackRequest(core: EpisodePlaybackCore, { adapter, seek
     const { descriptor, descriptorState, playbackRequested, pendingResumeSeconds, seekGestureActive } = state
     // While fresh addresses are on their way, the old ones still play.
     const isReady = descriptor !== null && descriptorState.status !== 'unavailable' && core.canPlay(descriptor)
-    const isWanted = core.isSeen() && playbackRequested && !seekGestureActive
-    if (isWanted && pendingResumeSeconds === null && isReady) player.play()
+    const isWanted = core.isSeen() && playbackRequested && !seekGestureActive && pendingResumeSeconds === null
+    state.heldBack = isWanted && descriptor && isDescriptorExpired(descriptor) ? descriptor : null
+    if (isWanted && isReady) player.play()
     else pausePlayer()
     core.publish()
   }
@@ -73,6 +75,7 @@ export function createPlaybackRequest(core: EpisodePlaybackCore, { adapter, seek
     if (state.playbackRequested && state.player.state !== 'paused') return pausePlayback()
     state.carriedOver = 'none'
     state.playbackRequested = true
+    state.heldBack = null
     if (state.player.state === 'ended') {
       player.seek(state.replaysFromStart ? 0 : state.player.positionSeconds, true)
       state.replaysFromStart = false
