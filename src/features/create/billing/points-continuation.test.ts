@@ -41,6 +41,8 @@ it.each([
   { ...turn, chatId: 'c'.repeat(513) },
   { ...turn, kind: 'voice' },
   { ...turn, ownerId: '' },
+  // A yes of which nobody knows how old it is.
+  { ...turn, kind: 'writing', contractKey: 'k1' },
 ])('passes over what can never go on: %j', (record) => {
   const key = 'lumo.creation-points-continuation.v1'
   storage.set(key, record)

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { decodeOrNull, lenient, nonEmpty, textIfGiven } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { ageMs } from '@/platform/clock'
 import { steadyStorage, steadyWindowStorage } from '@/platform/steady-storage'
 import type { KeyValueStorage } from '@/platform/storage'
 
@@ -10,6 +11,9 @@ const step = {
   chatId: v.pipe(nonEmpty, v.maxLength(512)),
   startIntentId: textIfGiven,
 }
+
+/** Later its author may have given the story up, so the contract waits for another yes. */
+const YES_LIFE_MS = 24 * 3_600_000
 
 const recordSchema = v.variant('kind', [
   v.object({ ...step, kind: v.literal('turn'), requestId: nonEmpty, taskId: textIfGiven, voiceMessageId: textIfGiven }),
@@ -35,6 +39,11 @@ const recordSchema = v.variant('kind', [
     ...step,
     kind: v.literal('writing'),
     contractKey: nonEmpty,
+    /** By `Date.now()`, when its author has said it. */
+    givenAt: v.pipe(
+      v.number(),
+      v.check((stamp) => ageMs(stamp) <= YES_LIFE_MS),
+    ),
     requestId: textIfGiven,
     taskId: textIfGiven,
     voiceMessageId: textIfGiven,

@@ -178,6 +178,27 @@ it.each(['talk', 'buttons'] as const)(
   },
 )
 
+it('leaves a yes to its author that was refused more than a day ago, also when it was tried again meanwhile', async () => {
+  const letHoursPass = (hours: number) => vi.setSystemTime(Date.now() + hours * 3_600_000)
+  let phone = await openConfirmedStory()
+  await call('/dev/interviewer', { points: 300 })
+  phone.act.confirmContract()
+  await vi.waitFor(() => expect(phone.view.shortfall).not.toBeNull())
+  phone.act.buyPoints()
+  letHoursPass(20)
+  phone = await openPage()
+  await vi.waitFor(() => expect(phone.view.shortfall).not.toBeNull())
+  phone.act.buyPoints()
+  letHoursPass(5)
+  await call('/dev/interviewer', { points: 5000 })
+  phone = await openPage()
+  await until(() => phone.view.contract?.confirmLabel, CONFIRM)
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect([countOf('/approve'), phone.view.contract?.confirmLabel]).toEqual([2, CONFIRM])
+  phone.act.confirmContract()
+  await until(() => phone.view.notice?.state, 'done')
+})
+
 it('gives the yes also when the points come while it still says that they are missing', async () => {
   let phone = await openConfirmedStory()
   await call('/dev/interviewer', { points: 300 })

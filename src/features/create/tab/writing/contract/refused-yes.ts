@@ -25,7 +25,8 @@ interface RefusedYesParts {
 /** Keeps a yes that was refused for lack of points, and gives it again only to the very same contract. */
 export function createRefusedYes(scope: WritingScope, parts: RefusedYesParts) {
   const { card, mayAnswer, requestId } = parts
-  let isRepeating = false
+  /** When the yes was given that is just being repeated. */
+  let repeatedFrom: number | undefined
 
   const find = (): PointsContinuationRecord | null =>
     findPointsContinuation(steadyStorage, scope.ownerId(), { chatId: scope.chatId(), kind: 'writing' })
@@ -43,8 +44,8 @@ export function createRefusedYes(scope: WritingScope, parts: RefusedYesParts) {
       if (!mayAnswer()) return 'unheard'
       // Nobody can tell afterwards how far a yes has come that is cut off. So it is never sent twice.
       withdraw()
-      isRepeating = true
-      await parts.sayYes(record.requestId).finally(() => (isRepeating = false))
+      repeatedFrom = record.givenAt
+      await parts.sayYes(record.requestId).finally(() => (repeatedFrom = undefined))
       return find() ? 'refused' : 'done'
     },
   }
@@ -56,8 +57,15 @@ export function createRefusedYes(scope: WritingScope, parts: RefusedYesParts) {
     note(): PointsContinuationRecord | null {
       const [ownerId, chatId, contractKey] = [scope.ownerId(), scope.chatId(), card()?.fingerprint]
       if (!ownerId || !chatId || !contractKey) return null
-      const record: PointsContinuationRecord = { kind: 'writing', ownerId, chatId, contractKey, requestId: requestId() }
-      if (isRepeating) savePointsContinuation(steadyStorage, record)
+      const record: PointsContinuationRecord = {
+        kind: 'writing',
+        ownerId,
+        chatId,
+        contractKey,
+        requestId: requestId(),
+        givenAt: repeatedFrom ?? Date.now(),
+      }
+      if (repeatedFrom !== undefined) savePointsContinuation(steadyStorage, record)
       return record
     },
   }
