@@ -141,10 +141,11 @@ it('sends an answer that never arrived again only when it is told to, also after
 })
 
 const HOUR_MS = 3_600_000
+const DAY_MS = 24 * HOUR_MS
 const poseClock = () => vi.useFakeTimers({ now: Date.now(), toFake: ['setTimeout', 'clearTimeout', 'Date'] })
 /** On the phone and at the server. */
-function letADayPass(): void {
-  vi.setSystemTime(Date.now() + 25 * HOUR_MS)
+function letDaysPass(days: number): void {
+  vi.setSystemTime(Date.now() + days * DAY_MS + HOUR_MS)
   noteServerTime(Date.now(), monotonicNowMs())
 }
 const keptOnPhone = (): string => JSON.stringify(storage.keys().map((key) => storage.get(key)))
@@ -155,7 +156,7 @@ it('takes a new answer when one has never arrived and its words are gone', async
   const lost = await visit()
   void lost.tell(TOLD)
   await lost.settle()
-  letADayPass()
+  letDaysPass(1)
 
   await order({ path: RECEIPT, does: 'drop-request', times: 1 })
   const offline = await visit()
@@ -225,27 +226,30 @@ it.each([401, 403, 429])(
   },
 )
 
-it("keeps a guest's words once, and no longer than a day", async () => {
+it("keeps a guest's words once: for a day what was sent, for a week what they haven't finished", async () => {
   vi.useFakeTimers({ now: Date.now(), toFake: ['Date'] })
   await order({ path: ANSWERS, does: 'drop-request', times: 1 })
   await (await visit()).tell(TOLD)
   expect(keptOnPhone().split(TOLD)).toHaveLength(2)
-  ;(await visit('invite-expired')).edit('没写完')
+  ;(await visit('invite-used')).edit('没写完')
   storage.set('lumo.interview.draft.v1.another', { text: '没写完', writtenAt: Date.now() })
 
-  letADayPass()
+  letDaysPass(1)
   openPageSetup(useAcceptPage, { inviteId: 'invite-used' })
   await vi.waitFor(() => expect(keptOnPhone()).not.toContain(TOLD))
-  expect(keptOnPhone()).not.toContain('没写完')
+  expect(keptOnPhone().split('没写完')).toHaveLength(3)
+  letDaysPass(6)
+  openPageSetup(useAcceptPage, { inviteId: 'invite-used' })
+  await vi.waitFor(() => expect(keptOnPhone()).not.toContain('没写完'))
   expect(keptOnPhone()).toContain('filed-invite-open')
 })
 
 it.each([
-  ['nothing of what was typed', 'typed', 25 * HOUR_MS, ''],
-  ['nothing of what was sent and never arrived', 'sent', 25 * HOUR_MS, ''],
-  ["today's words, though the phone's clock is wrong", 'typed', 0, TOLD],
+  ['nothing of what was typed', 'typed', 7 * DAY_MS + HOUR_MS, ''],
+  ['nothing of what was sent and never arrived', 'sent', DAY_MS + HOUR_MS, ''],
+  ["yesterday's words, though the phone's clock is wrong", 'typed', DAY_MS + HOUR_MS, TOLD],
   ['what is there, when no answer tells the time', 'typed', Number.NaN, TOLD],
-])("shows on a tab's first page, a day later by the phone's clock, %s", async (_name, how, passedMs, shown) => {
+])("shows on a tab's first page, a week later by the phone's clock, %s", async (_name, how, passedMs, shown) => {
   poseClock()
   const before = await visit()
   await order({ path: ANSWERS, does: 'drop-request', times: 1 })
@@ -254,7 +258,7 @@ it.each([
   await before.settle()
 
   const told = new Date(Date.now() + passedMs)
-  vi.setSystemTime(Date.now() + 25 * HOUR_MS)
+  vi.setSystemTime(Date.now() + 7 * DAY_MS + HOUR_MS)
   forgetServerTime()
   vi.stubGlobal('fetch', async (address: string, init?: RequestInit) => {
     const response = await carry(address, init)

@@ -1,11 +1,12 @@
 import * as v from 'valibot'
 import { decodeOrNull } from '@/lib/decode'
-import { serverNowMs } from '@/platform/clock'
+import { hasOutlived, serverNowMs } from '@/platform/clock'
 import { storage } from '@/platform/storage'
 import type { InterviewScope } from './interview-scope'
-import { areWordsOver } from './words-life'
 
 const KEY_PREFIX = 'lumo.interview.draft.v1.'
+/** An invitation can be answered for as long. */
+const LIFE_MS = 7 * 24 * 3_600_000
 
 const draftSchema = v.object({ text: v.string(), writtenAt: v.number(), serverWrittenAt: v.optional(v.number()) })
 
@@ -33,7 +34,7 @@ export function readAnswerDraft(inviteId: string, scope: InterviewScope): string
 
 function readDraft(key: string): string {
   const draft = decodeOrNull(draftSchema, storage.get(key))
-  return draft && !areWordsOver(draft.writtenAt, draft.serverWrittenAt) ? draft.text : ''
+  return draft && !hasOutlived(LIFE_MS, draft.writtenAt, draft.serverWrittenAt) ? draft.text : ''
 }
 
 /** Of all invitations that were opened on this phone. */

@@ -1,12 +1,14 @@
 import * as v from 'valibot'
 import { nonEmpty } from '@/lib/decode'
+import { hasOutlived } from '@/platform/clock'
 import { createSerialJournalStore, type JournalDecision } from '@/platform/serial-journal-store'
 import { storage } from '@/platform/storage'
 import type { AnswerReceipt } from './answer-receipt'
 import type { InterviewScope } from './interview-scope'
-import { areWordsOver } from './words-life'
 
 const KEY_PREFIX = 'lumo.interview.pending.v1.'
+/** The words of an answer that was sent stay on the phone no longer than this. */
+const TEXT_LIFE_MS = 24 * 3_600_000
 /** Each of these gives the right to answer: none may be stored. */
 const SECRETS = ['capability', 'token', 'capabilityToken']
 
@@ -53,7 +55,9 @@ function normalize(stored: unknown, inviteId: string, scope: InterviewScope): An
 }
 
 const withoutOldText = (record: AnswerRecoveryRecord): AnswerRecoveryRecord =>
-  record.text !== undefined && areWordsOver(record.createdAt, record.serverCreatedAt) ? withoutText(record) : record
+  record.text !== undefined && hasOutlived(TEXT_LIFE_MS, record.createdAt, record.serverCreatedAt)
+    ? withoutText(record)
+    : record
 
 const withoutText = ({ text: _text, ...record }: AnswerRecoveryRecord): AnswerRecoveryRecord => record
 
