@@ -1,6 +1,6 @@
 import { SHARE_LINK_LABELS } from '@/features/share/share-link'
 import { parseAbsoluteUrl } from '@/lib/absolute-url'
-import { recentTimeLabel } from '@/lib/date-time'
+import { clockTime, recentTimeLabel } from '@/lib/date-time'
 import { withoutAdditions } from '@/lib/routes/deep-link'
 import { PUBLIC_PATHS } from '@/lib/routes/public-pages'
 import { publicShareOrigin } from '@/lib/share-url'
@@ -69,13 +69,8 @@ export interface NotificationRow {
   unreadCount: number
 }
 
-const ROW_TIME = new Intl.DateTimeFormat('zh-CN', {
-  month: 'numeric',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-  hourCycle: 'h23',
-})
+/** "5/3 14:05" on this phone's clock. */
+const rowTime = (date: Date): string => `${date.getMonth() + 1}/${date.getDate()} ${clockTime(date)}`
 
 /** Newest first. */
 export const notificationsOfScope = (
@@ -102,7 +97,7 @@ function toRow(notification: NotificationItem): NotificationRow {
     action: '查看',
     target: `notification:${id}`,
     hot: deepLinkKind !== 'none',
-    time: Number.isNaN(created.getTime()) ? '' : ROW_TIME.format(created),
+    time: Number.isNaN(created.getTime()) ? '' : rowTime(created),
     unreadCount: readAt === null ? 1 : 0,
   }
 }
