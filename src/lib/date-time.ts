@@ -73,6 +73,21 @@ export function formatPremiereTime(instant: unknown): string | null {
 
 export const formatPremiereTimeOrDash = (instant: unknown): string => formatPremiereTime(instant) ?? '—'
 
+const SHANGHAI_OFFSET_MINUTES = -480
+
+/**
+ * Stands behind a premiere's time on a page, where this phone's clock shows another one. Nothing stands behind words without a
+ * time. What is stored or sent goes without it: it may be read elsewhere.
+ */
+export const beijingTimeNote = (time: string): string =>
+  /\d:\d\d/.test(time) && new Date().getTimezoneOffset() !== SHANGHAI_OFFSET_MINUTES ? '（北京时间）' : ''
+
+/** A premiere's time for a page: with the note where it is needed, "—" where no time is known. */
+export function showPremiereTime(instant: unknown): string {
+  const time = formatPremiereTimeOrDash(instant)
+  return time + beijingTimeNote(time)
+}
+
 /** Local time as "2026年03月05日 09:07"; empty for a time that can't be read. */
 export function formatDateTimeChinese(instant: string): string {
   const date = new Date(instant)

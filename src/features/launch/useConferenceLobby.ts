@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { captureProfileViewer } from '@/features/social/relations/profile-values'
-import { formatPremiereTime } from '@/lib/date-time'
+import { beijingTimeNote, formatPremiereTime } from '@/lib/date-time'
 import { createPausableScheduler } from '@/lib/pausable-scheduler'
 import { takeLobbyHandoff } from './hub/entry-handoffs'
 import { blockedWith, createLobbyEntry, isEntryBlocked, type LobbyEntry, type LobbyVisit } from './lobby/entry'
@@ -22,7 +22,7 @@ import { createPremiereIdCache } from './tickets/participant-ids'
 /** As long as the premiere itself wasn't heard. */
 function startText({ startsAt }: PremiereTicket): string {
   const time = formatPremiereTime(startsAt)
-  return time ? `${time.replaceAll('-', '.')} 开场` : ''
+  return time ? `${time.replaceAll('-', '.')}${beijingTimeNote(time)} 开场` : ''
 }
 
 /** How long the invitation takes to tear. */

@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
+import { poseZone } from '../../../../tests/support/phone-zone'
 import { buildApplyPageContext } from './apply-page-context'
 import type { CeremonyRecorderView } from './apply-view'
 import ConferenceApplyScreen from './ConferenceApplyScreen.vue'
@@ -20,8 +21,10 @@ it.each([
   ['2026-12-31T18:30:00+08:00', '助力截止于 12月31日 18:30'],
   ['2026-12-31T20:00:00+08:00', '助力截止于 12月31日 20:00'],
   ['2025-12-31T20:00:00+08:00', '助力截止于 2025年12月31日 20:00 · 档前8760小时'],
-  [undefined, '助力截止时间待确认'],
-])('says until when friends can help, for %s', (deadlineAt, text) => {
+  ['2026-12-29T20:00:00+08:00', '助力截止于 12月29日 20:00（北京时间） · 档前48小时', -8],
+  [undefined, '助力截止时间待确认', -8],
+])('says until when friends can help, for %s', (deadlineAt, text, zone = 8) => {
+  poseZone(zone)
   expect(formatSlotDeadline(slot('a', { deadlineAt }))).toBe(text)
 })
 

@@ -1,4 +1,5 @@
-import { expect, it } from 'vitest'
+import { beforeEach, expect, it } from 'vitest'
+import { poseZone } from '../../../../tests/support/phone-zone'
 import type { PremiereTicket } from '../tickets/entry-records'
 import { invitationTexts } from './invitation-texts'
 
@@ -22,6 +23,8 @@ const ticket: PremiereTicket = {
   correlationId: 'c',
   closesAt: '2026-06-18T16:10:00Z',
 }
+
+beforeEach(() => poseZone(8))
 
 it.each<[Partial<PremiereTicket>, Partial<ReturnType<typeof invitationTexts>>]>([
   [{}, { title: '《伞下》', date: '2026.06.18 20:00', checkIn: '06.18 19:50–06.19 00:10', seat: '亲友席' }],

@@ -1,4 +1,4 @@
-import { formatPremiereTime } from '@/lib/date-time'
+import { beijingTimeNote, formatPremiereTime } from '@/lib/date-time'
 import { invitationTitle } from '../invitation-title'
 import type { PremiereTicket } from '../tickets/entry-records'
 
@@ -6,13 +6,14 @@ import type { PremiereTicket } from '../tickets/entry-records'
 export function invitationTexts(ticket: PremiereTicket, creatorName = '') {
   const { text: title, long: isLong } = invitationTitle(ticket.dramaTitle)
   const role = ticket.source === 'assist' ? '亲友团' : '观众'
+  const [date, checkIn] = [dateOf(ticket), checkInOf(ticket)]
   return {
     title,
     isLong,
     description: `${ticket.ownerName}，诚邀你以${role}身份入座，一起见证${title}正式亮相。`,
     inviter: creatorName.trim() || '首映主创',
-    date: dateOf(ticket),
-    checkIn: checkInOf(ticket),
+    date: date + beijingTimeNote(date),
+    checkIn: checkIn + beijingTimeNote(checkIn),
     seat: [ticket.zone, ticket.seatCode].filter((text) => text.trim()).join(' · '),
     number: ticket.displayTicketNo,
   }

@@ -4,6 +4,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { forgetServerTime, monotonicNowMs, noteServerTime } from '@/platform/clock'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { poseZone } from '../../../../tests/support/phone-zone'
 import { useMissedSupport } from './use-missed-support'
 import { useMyLaunchDetailPage } from './use-my-launch-detail-page'
 import { useMyLaunchesPage } from './use-my-launches-page'
@@ -42,6 +43,7 @@ const PUBLIC_DETAIL = {
 
 beforeEach(() => {
   vi.useFakeTimers()
+  poseZone(8)
   list = { data: { items: [premiere('rain')], total: 2, facets } }
   one = { data: premiere('rain') }
   app = openAccountApp({

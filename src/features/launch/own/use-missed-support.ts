@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { formatPremiereTimeOrDash } from '@/lib/date-time'
+import { showPremiereTime } from '@/lib/date-time'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { usePage } from '@/platform/page-host'
 import { fetchPremiereLockSnapshot } from '../apply/premiere-application-api'
@@ -41,8 +41,8 @@ export function useMissedSupport() {
       assistCount,
       threshold,
       cancelReason: tellReason(cancelReason),
-      deadlineAt: formatPremiereTimeOrDash(deadlineAt),
-      slotLabel: formatPremiereTimeOrDash(slotLabel),
+      deadlineAt: showPremiereTime(deadlineAt),
+      slotLabel: showPremiereTime(slotLabel),
     }
   }
 

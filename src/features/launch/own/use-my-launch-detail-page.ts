@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
 import { hasConsumerSession, requireConsumerSession } from '@/features/account/session-guard'
-import { formatPremiereTimeOrDash } from '@/lib/date-time'
+import { showPremiereTime } from '@/lib/date-time'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { serverNowMs } from '@/platform/clock'
 import { showToast } from '@/platform/messages'
@@ -31,8 +31,8 @@ export function useMyLaunchDetailPage() {
     return {
       ...told.value,
       dramaTitle: dramaTitleOrPending(dramaTitle, detail.value?.title),
-      slotLabel: formatPremiereTimeOrDash(slotLabel),
-      deadlineAt: formatPremiereTimeOrDash(deadlineAt),
+      slotLabel: showPremiereTime(slotLabel),
+      deadlineAt: showPremiereTime(deadlineAt),
     }
   })
   const message = shallowRef(premiereId ? '' : '缺少合法首映 ID')

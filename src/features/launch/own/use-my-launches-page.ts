@@ -1,7 +1,7 @@
 import { computed, reactive, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
 import { hasConsumerSession, requireConsumerSession } from '@/features/account/session-guard'
-import { formatPremiereTimeOrDash } from '@/lib/date-time'
+import { showPremiereTime } from '@/lib/date-time'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onShow, usePage } from '@/platform/page-host'
 import { fetchMyPremieres, type MyPremieresPage } from '../apply/my-premieres'
@@ -75,8 +75,8 @@ export function useMyLaunchesPage() {
 function withShownTimes({ items, ...page }: MyPremieresPage): MyPremieresPage {
   const shown = items.map((item) => ({
     ...item,
-    slotLabel: formatPremiereTimeOrDash(item.slotLabel),
-    deadlineAt: formatPremiereTimeOrDash(item.deadlineAt),
+    slotLabel: showPremiereTime(item.slotLabel),
+    deadlineAt: showPremiereTime(item.deadlineAt),
   }))
   return { ...page, items: shown }
 }

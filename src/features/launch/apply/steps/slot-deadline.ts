@@ -1,4 +1,4 @@
-import { formatPremiereTime } from '@/lib/date-time'
+import { beijingTimeNote, formatPremiereTime } from '@/lib/date-time'
 import type { PremiereSlotOffer } from '../premiere-booking'
 
 const HOUR_MS = 3_600_000
@@ -11,5 +11,5 @@ export function formatSlotDeadline({ deadlineAt = '', startsAt }: PremiereSlotOf
   const isSameYear = formatPremiereTime(startsAt)?.startsWith(year)
   const leadHours = (Date.parse(startsAt) - Date.parse(deadlineAt)) / HOUR_MS
   const lead = Number.isInteger(leadHours) && leadHours > 0 ? ` · 档前${leadHours}小时` : ''
-  return `助力截止于 ${isSameYear ? '' : `${year}年`}${month}月${day}日 ${time}${lead}`
+  return `助力截止于 ${isSameYear ? '' : `${year}年`}${month}月${day}日 ${time}${beijingTimeNote(deadline)}${lead}`
 }

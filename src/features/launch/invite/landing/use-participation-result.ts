@@ -2,7 +2,7 @@ import { computed, onScopeDispose, shallowRef } from 'vue'
 import { fetchConsumerProfile } from '@/features/account/fetch-consumer-profile'
 import { noteProvedPhone } from '@/features/account/proved-phone'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
-import { formatPremiereTimeOrDash } from '@/lib/date-time'
+import { showPremiereTime } from '@/lib/date-time'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { usePage } from '@/platform/page-host'
 import { backOrOpenLaunchTarget, launchPageOf, openLaunchTarget } from '../../launch-targets'
@@ -52,7 +52,7 @@ export function useParticipationResult(successMessage: string) {
     holderPhone: maskPhone(phoneE164),
     isOwn,
     dramaTitle: computed(() => detail.value?.title ?? ''),
-    slotText: computed(() => (detail.value ? formatPremiereTimeOrDash(detail.value.startsAt) : '')),
+    slotText: computed(() => (detail.value ? showPremiereTime(detail.value.startsAt) : '')),
     async openLobby(): Promise<void> {
       if (!key || !confirmed) return
       const lobby = { kind: 'conference-lobby', premiereId: key.premiereId, ticketId } as const
