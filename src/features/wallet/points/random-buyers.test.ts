@@ -178,7 +178,7 @@ async function buyAtRandom(seed: number) {
 
 it('takes money once for each wish and tells so, whatever its buyers do', async () => {
   const ends: Awaited<ReturnType<typeof buyAtRandom>>[] = []
-  for (const seed of seedsOr([1, 2, 3, 5, 8, 13, 34, 57, 101, 104, 239])) ends.push(await buyAtRandom(seed))
+  for (const seed of seedsOr([1, 2, 3, 5, 8, 13, 34, 57, 101, 104, 239, 843397])) ends.push(await buyAtRandom(seed))
   const isSound = ({ isForeign, isLed, wishes, told, paid }: (typeof ends)[number]): boolean =>
     !isForeign && isLed && told === wishes && paid === wishes
   expect(ends.filter((end) => !isSound(end))).toEqual([])

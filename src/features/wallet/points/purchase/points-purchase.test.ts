@@ -8,7 +8,7 @@ import { closePageSetups, openPageSetup } from '../../../../../tests/support/pag
 import type { Pose } from '../../../../../dev/posed-phone/pose'
 import { refuseNotes } from '../../../../../dev/posed-phone/storage'
 import type { FaultOrder } from '../../../../../service/fault-orders'
-import { readOrderNote, writeOrderNote } from '../points-order-note'
+import { clearOrderNote, readOrderNote, writeOrderNote } from '../points-order-note'
 import { usePointsOutcome } from '../outcome/use-points-outcome'
 import { describePointsPurchase } from './points-purchase-view'
 import { usePointsPurchase } from './use-points-purchase'
@@ -482,6 +482,34 @@ it('asks the server what was begun before when the phone can’t tell, and sells
   spoilOrderNote()
   await (await openPurchase()).buy()
   expect([await states(), await phone.readPoints()]).toEqual([['cancelled', 'succeeded'], 5060])
+})
+
+it.each([
+  ['the order that was made', 'leaves', false],
+  ['that its end was read', 'pays', true],
+] as const)('remembers %s while the list that stands in for its note comes late', async (_name, wallet, isRead) => {
+  writeOrderNote(['an-earlier-wish', 'points-60', ''])
+  spoilOrderNote()
+  const client = getConsumerApiClient()
+  const ask = client.request.bind(client)
+  const calls = vi.spyOn(client, 'request').mockImplementationOnce(async (...request) => {
+    const list = await ask(...request)
+    await pause(8000)
+    return list
+  })
+  phone.pose.wallet = wallet
+  const page = await openPurchase()
+  expect(calls.mock.calls[0]?.[0]).toContain(`${CREATE}?`)
+  page.submit()
+  await pass(50)
+  void page.pay()
+  await pass(5000)
+  const noted = readOrderNote()
+  const [order] = (await phone.readBooks()).orders
+  expect([noted?.[2], order?.state]).toEqual([order?.orderId, isRead ? 'succeeded' : 'pending'])
+  if (isRead) clearOrderNote(noted?.[2] ?? '')
+  await pass(5000)
+  expect(readOrderNote()).toEqual(isRead ? null : noted)
 })
 
 it('never takes an order for gone that the server only refuses to show', async () => {

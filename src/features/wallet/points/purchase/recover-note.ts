@@ -31,7 +31,13 @@ export async function readOrRecoverNote(isActive: () => boolean): Promise<OrderN
     return readOrderNote()
   } catch {
     const note = await recoverOrderNote()
-    if (isActive()) writeOrderNote(note)
-    return note
+    if (!isActive()) return note
+    try {
+      // Something may have been ordered, or its end read, while the list was on its way.
+      return readOrderNote()
+    } catch {
+      writeOrderNote(note)
+      return note
+    }
   }
 }
