@@ -88,6 +88,38 @@ it.each([
   expect([order.value?.state, await paid()]).toEqual(['paid', 'paid'])
 })
 
+it('asks no sponsor for money who may have paid while the payment service can’t be asked', async () => {
+  const page = await openOrder('sponsorship-pending')
+  const findRedButton = (): string => {
+    const [item, canResume, unclear] = [page.order.value, page.canResume.value, page.isUnclear.value]
+    const screen = mount(SponsorshipOrderDetailScreen, { props: { item, canResume, unclear } })
+    const label = screen.find('.action-bar .app-button--filled').text()
+    screen.unmount()
+    return label
+  }
+  const lookElsewhere = async (): Promise<void> => {
+    page.hide()
+    page.show()
+    await pass()
+  }
+  expect(findRedButton()).toBe('继续付款')
+  // Also an order that was paid before a restart.
+  await phone.fail({ path: RECONCILE, does: 'refuse', status: 503, times: 1 })
+  await lookElsewhere()
+  expect(findRedButton()).toBe('查询支付结果')
+  page.check()
+  await pass()
+  expect(findRedButton()).toBe('继续付款')
+
+  phone.pose.wallet = 'leaves'
+  page.resume()
+  await pass(100)
+  await phone.fail({ path: RECONCILE, does: 'refuse', status: 503 })
+  await pass(5000)
+  await lookElsewhere()
+  expect([page.order.value?.state, findRedButton()]).toEqual(['pending', '查询支付结果'])
+})
+
 it.each([
   ['sponsorship-pending', '暂未收到支付结果，请稍后再查询。'],
   ['sponsorship-refunding', '退款正在处理中，请稍后再查询。'],

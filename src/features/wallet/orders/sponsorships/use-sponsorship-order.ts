@@ -1,5 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { onHide, usePage } from '@/platform/page-host'
+import { mayBePaid, noteCheck } from '../../payments/order-checks'
 import { isOrderAccessLost } from '../../payments/order-payment'
 import { listPaymentMethods } from '../../payments/payment-methods'
 import { fetchPaymentCapability } from '../../payments/payment-route'
@@ -51,11 +52,14 @@ export function useSponsorshipOrder() {
   const isUnclear = shallowRef(false)
   let update = Promise.resolve()
 
-  /** Has the server ask the wallet, too: it knows of a payment before the order does. */
+  /** Has the server ask the wallet. Whoever pays has that done by `paySponsorship`. */
+  const checkPayment = (): Promise<SponsorshipOrder> => noteCheck(orderId, () => reconcileSponsorshipOrder(orderId))
+
+  /** The wallet is asked, too: it knows of a payment before the order does. */
   async function readOrder(): Promise<SponsorshipOrder> {
     const order = await fetchSponsorshipOrder(orderId)
     if (order.state !== 'pending') return order
-    return { ...order, ...(await reconcileSponsorshipOrder(orderId).catch(() => order)) }
+    return { ...order, ...(await checkPayment().catch(() => order)) }
   }
 
   const gone = orderId ? '这笔赞助订单已不可访问。' : '找不到这笔赞助订单。'
@@ -97,7 +101,7 @@ export function useSponsorshipOrder() {
   async function ask(before: ShownSponsorship, isResuming: boolean): Promise<void> {
     const isCurrent = captureVisit()
     try {
-      const reply = isResuming ? await resume(before, isCurrent) : await reconcileSponsorshipOrder(orderId)
+      const reply = isResuming ? await resume(before, isCurrent) : await checkPayment()
       const next = reply && (await withMeans({ ...before.order, ...reply }))
       if (!isCurrent()) return
       if (next) page.show(next)
@@ -139,7 +143,8 @@ export function useSponsorshipOrder() {
       const { order, means } = shown.value ?? {}
       return actionMessage.value || (order && means ? missingWalletAdvice(order, means.methods) : '')
     }),
-    isUnclear,
+    /** Nobody knows yet whether it is paid. */
+    isUnclear: computed(() => isUnclear.value || mayBePaid(orderId)),
     order: computed(() => shown.value?.order ?? null),
     canResume: computed(() => shown.value !== null && canPay(shown.value)),
     load: (): void => void page.load(),
