@@ -1,4 +1,4 @@
-import { failureFacts, isRefusal } from '@/api/api-client-error'
+import { failureFacts, isRefusal, isStillAtIt } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isOrderSettled } from './order-payment'
 
@@ -9,17 +9,18 @@ export const isOrderGone = (error: unknown): boolean => failureFacts(error).stat
 
 /**
  * Has the server ask the provider what became of a payment, and gives the order as it answers. Where it refuses to ask, it still
- * tells what it has heard: that there is nothing to ask for doesn't mean that the order is gone. Where it can't ask now, only an end
- * counts: an order that is open there may have been paid since. `path` is the order's own.
+ * tells what it has heard: that there is nothing to ask for doesn't mean that the order is gone. Where it can't ask now, or is still
+ * asking, only an end counts: an order that is open there may have been paid since. `path` is the order's own.
  */
 export async function askProvider(path: string): Promise<unknown> {
   const client = getConsumerApiClient()
   try {
     return (await client.request(`${path}/reconcile`, { method: 'POST' })).data
   } catch (error) {
-    if (isRefusal(error) && !isPriceOld(error)) return (await client.request(path)).data
+    const isAsking = isStillAtIt(error)
+    if (isRefusal(error) && !isAsking && !isPriceOld(error)) return (await client.request(path)).data
     const { status = 0 } = failureFacts(error)
-    const known = status === 429 || status >= 500 ? await client.request(path).catch(() => null) : null
+    const known = isAsking || status === 429 || status >= 500 ? await client.request(path).catch(() => null) : null
     if (isOrderSettled(known?.data)) return known?.data
     throw error
   }

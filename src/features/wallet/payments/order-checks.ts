@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import { isRefusal } from '@/api/api-client-error'
+import { isRefusal, isStillAtIt } from '@/api/api-client-error'
 import { paymentNews } from './payment-wait'
 
 let newsCount = 0
@@ -31,7 +31,8 @@ export async function noteCheck<Answer>(orderId: string, check: () => Promise<An
     if ((openedOrders.get(orderId) ?? opened) === opened) failedChecks.delete(orderId)
     return answer
   } catch (error) {
-    if (!isRefusal(error)) failedChecks.add(orderId)
+    // The same check may still be at work: nobody knows then what it will find.
+    if (!isRefusal(error) || isStillAtIt(error)) failedChecks.add(orderId)
     throw error
   }
 }

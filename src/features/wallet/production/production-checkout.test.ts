@@ -174,10 +174,15 @@ it.each([
   expect(mayBePaid('o')).toBe(false)
 })
 
-it('takes no refusal for a failed check', async () => {
-  answers.reconcile = new ApiClientError('conflict', '', { status: 409, serverCode: 'payment_amount_mismatch' })
+it.each([
+  ['that it is refused', 'payment_amount_mismatch', false],
+  ['without a reason', undefined, false],
+  ['that the same one is still at work', 'idempotency_key_in_use', true],
+])('tells a check that has failed from one that is refused: %s', async (_name, serverCode, hasFailed) => {
+  answers.reconcile = new ApiClientError('conflict', '', { status: 409, serverCode })
+  answers.o = open
   await pay()
-  expect(mayBePaid('o')).toBe(false)
+  expect(mayBePaid('o')).toBe(hasFailed)
 })
 
 it('takes wallets on an iPhone, too', async () => {

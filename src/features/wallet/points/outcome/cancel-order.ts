@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { isOutcomeUnknown, isRefusal } from '@/api/api-client-error'
+import { isOutcomeUnknown, isRefusal, isStillAtIt } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
@@ -52,8 +52,8 @@ async function sendCancel(payment: PointOrderWalletPayment, wasSent: boolean): P
     // The server looks for money before it cancels.
     return { kind: 'received', order: await noteCheck(orderId, () => requestCancel(payment)) }
   } catch (error) {
-    // "Not now" says nothing of an earlier try.
-    const isRejected = wasSent ? isRefusal(error) : !isOutcomeUnknown(error)
+    // "Not now" says nothing of an earlier try, and "still at it" nothing of any.
+    const isRejected = !isStillAtIt(error) && (wasSent ? isRefusal(error) : !isOutcomeUnknown(error))
     return { kind: isRejected ? 'rejected' : 'unknown' }
   } finally {
     paymentsBeingCancelled.delete(paymentId)

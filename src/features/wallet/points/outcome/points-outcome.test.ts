@@ -14,6 +14,7 @@ import { usePointsOutcome } from './use-points-outcome'
 
 const ORDER = '/api/v1/point-orders/*'
 const CANCEL = `${ORDER}/cancel`
+const AT_WORK = { does: 'refuse', status: 409, code: 'idempotency_key_in_use' } as const
 
 let phone: Awaited<ReturnType<typeof openBuyerPhone>>
 let orderId: string
@@ -144,6 +145,7 @@ it('says so no longer once the payment service knows of no money', async () => {
 it.each<[string, FaultOrder | undefined, string]>([
   ['the order waits for its payment', undefined, '继续支付 ¥6.00'],
   ['it may have been paid', { path: `${ORDER}/reconcile`, does: 'refuse', status: 503 }, '重新查询'],
+  ['the same check is still at work', { path: `${ORDER}/reconcile`, ...AT_WORK }, '重新查询'],
   ['its cancel got no answer', { path: CANCEL, does: 'drop-request' }, '重新查询'],
   ['it can’t be read', { path: ORDER, does: 'drop-request' }, '重新查询'],
   ['it is nobody’s to read', { path: ORDER, does: 'refuse', status: 404 }, '返回积分中心'],
@@ -185,22 +187,27 @@ const cancelNotes = () => Object.keys(localStorage).filter((key) => key.startsWi
 
 it.each([
   ['nothing is lost', undefined, CANCELLED],
-  ['the answer is lost', 'drop-answer', CANCELLED],
-  ['the request is lost', 'drop-request', IN_DOUBT],
-] as const)('offers nothing else while a cancel may have worked, and sends it again: %s', async (_name, does, says) => {
-  const first = await openOutcome()
-  if (does) await phone.fail({ path: CANCEL, does, times: 1 })
-  await first.cancel()
-  closePageSetups()
-  const later = await openOutcome({ from: 'points-records' })
-  expect(later.says()).toEqual(says)
-  await pass(2500)
-  expect([later.says(), cancelNotes()]).toEqual([CANCELLED, []])
-})
+  ['the answer is lost', { does: 'drop-answer' }, CANCELLED],
+  ['the request is lost', { does: 'drop-request' }, IN_DOUBT],
+  ['the server is still at work on it', AT_WORK, IN_DOUBT],
+] as const)(
+  'offers nothing else while a cancel may have worked, and sends it again: %s',
+  async (_name, fault, says) => {
+    const first = await openOutcome()
+    if (fault) await phone.fail({ path: CANCEL, times: 1, ...fault })
+    await first.cancel()
+    closePageSetups()
+    const later = await openOutcome({ from: 'points-records' })
+    expect(later.says()).toEqual(says)
+    await pass(2500)
+    expect([later.says(), cancelNotes()]).toEqual([CANCELLED, []])
+  },
+)
 
 it.each<[string, Partial<FaultOrder> | undefined, string[]]>([
   ['is refused', { does: 'refuse', status: 409 }, ['交易结果待确认', ...PAYABLE.slice(1)]],
   ['isn’t taken now', { does: 'refuse', status: 429 }, IN_DOUBT],
+  ['is still at work', AT_WORK, IN_DOUBT],
   ['finds money', undefined, ['积分已到账', '返回积分中心', '去创作']],
 ])('sends a lost cancel again when its buyer looks again: the second one %s', async (_name, fault, says) => {
   const page = await openOutcome()
