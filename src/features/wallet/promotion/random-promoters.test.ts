@@ -42,8 +42,8 @@ interface Buyer {
   wishes: number
   /** The orders of which they have read that they are paid. */
   told: Set<string>
-  /** They have pressed "pay", and nothing since. */
-  isWaiting: boolean
+  /** What they had been told when they pressed "pay". Null once they have pressed anything else. */
+  toldBefore: ReadonlySet<string> | null
   /** Who chooses anew is done with the wallet that was open for the choice before. */
   choose(offer: string): void
 }
@@ -68,7 +68,7 @@ function showSale(query: Record<string, string>, chance: Chance, buyer: Buyer, m
   const lacksWallet = () => missingAppsAdvice(offers.methods) === errorMessage.value
   function pay(): unknown {
     if (isContent(buyer)) buyer.wishes += 1
-    buyer.isWaiting = true
+    buyer.toldBefore = new Set(buyer.told)
     buyer.choose(`${offers.releaseId}:${offers.packageId}`)
     return result.pay()
   }
@@ -144,7 +144,7 @@ async function promoteAtRandom(seed: number) {
   const buyer: Buyer = {
     wishes: 0,
     told: new Set(),
-    isWaiting: false,
+    toldBefore: null,
     choose(offer) {
       if (chosen !== offer) {
         openWallets = []
@@ -163,7 +163,7 @@ async function promoteAtRandom(seed: number) {
       const query = parseQuery(url.split('?')[1])
       if (url.startsWith(SALE)) return showSale(query, chance, buyer, () => !walk.hasOtherWindow())
       if (!url.startsWith(ORDER)) return null
-      isStale ||= buyer.isWaiting && buyer.told.has(query.id ?? '')
+      isStale ||= buyer.toldBefore?.has(query.id ?? '') === true
       return showOrder(query, buyer)
     },
   })
@@ -186,7 +186,7 @@ async function promoteAtRandom(seed: number) {
     if (paymentId) await phone.call('/dev/payments', { paymentId, isPaid: true })
   }
   async function press(): Promise<void> {
-    buyer.isWaiting = false
+    buyer.toldBefore = null
     void chance.pick(walk.top().presses())?.()
   }
   async function changeProvider(): Promise<void> {
@@ -258,7 +258,7 @@ async function promoteAtRandom(seed: number) {
 
 it('takes money once for each wish to promote a work and tells so, whatever its buyers do', async () => {
   const ends: Awaited<ReturnType<typeof promoteAtRandom>>[] = []
-  for (const seed of seedsOr([1, 8, 32, 52, 54, 76, 79])) ends.push(await promoteAtRandom(seed))
+  for (const seed of seedsOr([1, 8, 32, 52, 54, 76, 79, 895179])) ends.push(await promoteAtRandom(seed))
   const isRight = ({ wishes, told, paid, paidOrders }: (typeof ends)[number]): boolean =>
     told === wishes && paid === wishes && paidOrders === wishes
   expect(ends.filter((end) => end.isForeign || !end.isLed || end.isStale || end.isStuck || !isRight(end))).toEqual([])
