@@ -13,6 +13,7 @@ import {
   openSession,
   refreshSession,
   REFRESH_TOKEN_MS,
+  settledClosure,
   type Tokens,
 } from './sessions'
 import type { Person } from './people'
@@ -30,7 +31,10 @@ export const authRoutes: Routes = {
     const phone = readPhone(body)
     checkCode(world, body, phone, 'login')
     const known = findByPhone(world, phone)
-    if (known && hasLeft(world, known.userId)) throw new Refusal(403, 'account_unavailable', '账号正在注销')
+    // Whoever is leaving can call that off with a phone's refresh token. A browser has none to give.
+    if (body.clientChannel === 'web' && known && hasLeft(world, known.userId)) {
+      throw new Refusal(403, 'account_unavailable', '账号正在注销')
+    }
     const account = known ?? createAccount(world, phone)
     const subject = {
       userId: account.userId,
@@ -111,8 +115,11 @@ function checkCode(world: World, body: Call['body'], phone: string, purpose: str
   useCode(world, { id: readText(body, 'challengeId'), code: readText(body, 'code'), phone, purpose, deviceId })
 }
 
+/** The number of somebody who has left for good is free again. */
 export const findByPhone = (world: World, phone: string): Person | undefined =>
-  [...world.accounts.values()].find((account) => account.phone === phone)
+  [...world.accounts.values()].find(
+    (account) => account.phone === phone && settledClosure(world, account.userId)?.state !== 'completed',
+  )
 
 function createAccount(world: World, phone: string): Person {
   const account: Person = {

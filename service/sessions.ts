@@ -1,4 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto'
+import type { Closure } from './own-account/account-settings'
 import { Refusal } from './replies'
 import type { Session, World } from './world'
 
@@ -60,9 +61,21 @@ export function endSessionsOf(world: World, userId: string): number {
   return sessions.length
 }
 
-export const hasLeft = ({ settings }: World, userId: string): boolean => {
-  const state = settings.get(userId)?.closure?.state
-  return state !== undefined && state !== 'cancelled'
+/** How far somebody's leaving has come by now. */
+export function settledClosure({ settings, accounts }: World, userId: string): Closure | undefined {
+  const closure = settings.get(userId)?.closure
+  if (closure?.state === 'cooling_off' && Date.parse(closure.coolingOffEndsAt) <= Date.now()) {
+    closure.state = 'completed'
+  }
+  // A sign-in with the number makes a new account.
+  const account = accounts.get(userId)
+  if (closure?.state === 'completed' && account) account.phone = ''
+  return closure
+}
+
+export function hasLeft(world: World, userId: string): boolean {
+  const closure = settledClosure(world, userId)
+  return closure !== undefined && closure.state !== 'cancelled'
 }
 
 const newRefreshToken = (): string => randomBytes(32).toString('base64url')
@@ -71,7 +84,8 @@ function grantTokens(world: World, session: Session): Tokens {
   const accessExpiresAt = Date.now() + world.accessTokenSeconds * 1000
   const claims = { sub: session.userId, sid: session.id, realm: 'consumer', exp: Math.floor(accessExpiresAt / 1000) }
   const accessToken = `${Buffer.from(JSON.stringify(claims)).toString('base64url')}.${newRefreshToken()}`
-  session.accessTokens.set(accessToken, accessExpiresAt)
+  // Whoever is leaving may only look after that, which takes the refresh token.
+  if (!hasLeft(world, session.userId)) session.accessTokens.set(accessToken, accessExpiresAt)
   return {
     accessToken,
     refreshToken: session.refreshToken,

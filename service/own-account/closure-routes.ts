@@ -6,8 +6,7 @@ import { findSamplePerson, type Person } from '../people'
 import { checked } from '../promo/checked'
 import { Refusal, success } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
-import { findRefreshable, findSession } from '../sessions'
-import type { World } from '../world'
+import { findRefreshable, findSession, settledClosure } from '../sessions'
 import { settingsOf, type Closure } from './account-settings'
 
 const COOLING_OFF_MS = 7 * 24 * 3_600_000
@@ -21,17 +20,6 @@ function findLeaver({ world, request }: Call): Person {
   const account = session && world.accounts.get(session.userId)
   if (!account) throw new Refusal(401, 'unauthorized', '请先登录')
   return account
-}
-
-function settledClosure(world: World, userId: string): Closure | undefined {
-  const { closure } = settingsOf(world, userId)
-  if (closure?.state === 'cooling_off' && Date.parse(closure.coolingOffEndsAt) <= Date.now()) {
-    closure.state = 'completed'
-  }
-  // The number is free again: a sign-in with it makes a new account.
-  const account = world.accounts.get(userId)
-  if (closure?.state === 'completed' && account) account.phone = ''
-  return closure
 }
 
 const describe = (closure: Closure, userId: string) => ({

@@ -56,6 +56,41 @@ it('closes an account in a week, and lets only its owner call it off', async () 
   expect(await service.ask('POST', '/api/v1/auth/refresh', { refreshToken })).toHaveProperty('accessToken')
 })
 
+it('lets whoever is leaving sign in on a phone to call that off, and nothing else', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { service, ask, readCode } = await openOwner()
+  const { challengeId } = await ask('POST', 'account-closure/challenge')
+  await ask('POST', 'account-closure', { challengeId, code: await readCode('account_closure'), reason: null })
+
+  async function signIn(clientChannel: 'native' | 'web') {
+    vi.setSystemTime(Date.now() + 61_000)
+    const wish = { phoneE164: '+8613800010001', purpose: 'login', clientRequestId: String(Date.now()) }
+    const sent = (await service.ask('POST', '/api/v1/auth/challenges', wish)) as Answer
+    const proof = { ...wish, challengeId: sent.challengeId, code: await readCode('login'), clientChannel }
+    return (await service.ask('POST', '/api/v1/auth/login/code', proof)) as {
+      session: Record<string, string>
+      subject: Answer
+    }
+  }
+  const isTaken = ({ session }: Awaited<ReturnType<typeof signIn>>) =>
+    service.ask('GET', '/api/v1/auth/me', undefined, { Authorization: `Bearer ${session.accessToken}` })
+
+  expect(await signIn('web')).toBe('account_unavailable')
+  const signedIn = await signIn('native')
+  expect(await isTaken(signedIn)).toBe('unauthorized')
+  const recovery = { 'x-account-closure-recovery': signedIn.session.refreshToken ?? '' }
+  expect(await service.ask('GET', '/api/v1/account-closure', undefined, recovery)).toHaveProperty(
+    'state',
+    'cooling_off',
+  )
+
+  vi.setSystemTime(Date.now() + 7 * 24 * 3_600_000)
+  const newcomer = await signIn('web')
+  expect(newcomer.subject.userId).not.toBe(idOf('linwan'))
+  expect(await isTaken(newcomer)).toMatchObject({ phoneMasked: '138****0001' })
+})
+
 it('keeps what people have decided about who sees and reaches them', async () => {
   const { service, ask } = await openOwner()
   const visitor = await openOwner('xiaoman', service)

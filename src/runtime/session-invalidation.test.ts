@@ -66,13 +66,16 @@ it('leaves the way on to the page where somebody signs out', async () => {
   expect(seen).toEqual(['uploads paused'])
 })
 
-it('leads somebody whose account is being closed to where they can call that off', async () => {
-  await stayOn('/pages/me/settings')
-  signInAs('ana')
-  getConsumerSession().emitInvalidated(ACCOUNT_CLOSING)
-  await settled()
-  expect(seen).toEqual(['uploads paused', 'relaunch /pages/me/account-closure'])
-})
+it.each(['/pages/me/settings', '/pages/auth/login'])(
+  'leads somebody whose account is being closed from %s to where they can call that off',
+  async (url) => {
+    await stayOn(url)
+    signInAs('ana')
+    getConsumerSession().emitInvalidated(ACCOUNT_CLOSING)
+    await settled()
+    expect(seen).toEqual(['uploads paused', 'relaunch /pages/me/account-closure'])
+  },
+)
 
 it('leaves somebody alone who has signed in again before the uploads stood still', async () => {
   await stayOn('/pages/me/settings')

@@ -40,7 +40,8 @@ async function leaveForSignIn(): Promise<void> {
   getAccountState().expire()
   const page = topPage()
   const route = page?.route ?? ''
-  if (route.includes('pages/auth/login')) return
+  // Whoever has just signed in to an account that is being closed has nothing more to do there.
+  if (route.includes('pages/auth/login') && !hasPendingAccountClosure()) return
   const redirect = currentRouteForRedirect(page)
   await pausePromoUploads()
   const hasSignedInAgain = Boolean(getConsumerSession().getAccessToken())
