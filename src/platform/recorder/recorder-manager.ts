@@ -25,7 +25,7 @@ interface Recording {
 
 const LONGEST_MS = 600_000
 
-/** Records one file at a time. Every recording ends in one file or one error, and nothing of an earlier one is told. */
+/** Records one file at a time. Nothing of an earlier recording is told. */
 export function createRecorderManager(create: () => NativeAudioRecorder = createNativeAudioRecorder) {
   const folder = `_doc/tmp-${Date.now()}/recorder/`
   let current: Recording | undefined
@@ -37,18 +37,17 @@ export function createRecorderManager(create: () => NativeAudioRecorder = create
     current = undefined
   }
 
+  /** Whoever hears of it may stop the recording at once, and gets what it holds until then. */
   function fail(recording: Recording, error: unknown): void {
     if (recording !== current) return
-    drop(recording)
-    if (!recording.isStopping) {
-      recording.isStopping = true
-      try {
-        recording.recorder.stop()
-      } catch {
-        // It has failed already.
-      }
-    }
     onError?.(error)
+    if (recording.isStopping) return
+    drop(recording)
+    try {
+      recording.recorder.stop()
+    } catch {
+      // It has failed already.
+    }
   }
 
   function requestStop(recording: Recording): void {

@@ -16,6 +16,8 @@ import type { MeterSource } from './voice-meter'
 export interface RouteReports {
   started(): void
   recorded(report: RecorderReport): void
+  /** As for a call. What was said until then may still be there, once the take is stopped. */
+  brokeOff(): void
   failed(): void
 }
 
@@ -45,7 +47,9 @@ export function chooseRoute(
   // A take that no file can hold would be lost once it was told, so a phone's page doesn't begin one.
   const microphone = ofPhone || !userFiles() ? undefined : webMicrophone()
   if (microphone) return createWebRoute(microphone, reports)
-  return createRecorderRoute(() => given ?? findRecorder(), reports, answerWithinMs)
+  // A given one has tried to save the take before it says that it has failed.
+  if (given) return createRecorderRoute(() => given, reports, answerWithinMs)
+  return createRecorderRoute(findRecorder, { ...reports, failed: reports.brokeOff }, answerWithinMs)
 }
 
 function findRecorder(): VoiceRecorder {

@@ -34,8 +34,8 @@ export interface TakesOptions extends Recognizers {
   recognizeTimeoutMs: number
   levels(): MeterSource
   onText(text: string): void
-  /** The take has reached its full length. */
-  onFull(): void
+  /** Ends the take as its speaker does. */
+  stop(): void
 }
 
 export const LIMIT_SECONDS = VOICE_RECORDING_LIMIT_MS / 1000
@@ -86,7 +86,7 @@ export function createTakes(options: TakesOptions) {
     isRecording.value = true
     meter.start(options.levels(), own.startedAt, () => {
       markFull()
-      options.onFull()
+      options.stop()
     })
   }
 
@@ -153,6 +153,11 @@ export function createTakes(options: TakesOptions) {
     forget: (): void => void (current = undefined),
     started(): void {
       if (current?.isBound && current.stoppedAt === undefined) listen(current)
+    },
+    brokeOff(): void {
+      if (!current?.isBound) return
+      if (monotonicNowMs() - current.startedAt >= SHORTEST_MS) options.stop()
+      else end(recordFailed())
     },
     failed(): void {
       if (current?.isBound) end(recordFailed())

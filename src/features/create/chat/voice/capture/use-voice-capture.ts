@@ -40,7 +40,7 @@ export function useVoiceCapture(options: VoiceCaptureOptions = {}) {
     recognizeTimeoutMs,
     levels: () => route.levels(),
     onText: composer.append,
-    onFull: () => void stopVoice(),
+    stop: () => void stopVoice(),
   })
   const route = chooseRoute(options.recorder, takes, onStopTimeoutMs)
   const { isRecording, isRecognizing, limitReached, meter } = takes

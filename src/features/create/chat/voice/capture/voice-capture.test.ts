@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createRecorderManager } from '@/platform/recorder/recorder-manager'
 import { downsampleWaveform } from '../waveform'
 import { useVoiceCapture, type VoiceCaptureOptions } from './use-voice-capture'
@@ -115,13 +115,67 @@ it('deletes what is too short to mean anything, and what was cancelled', async (
   expect(capture.takeRecordedSegment()).toBeUndefined()
 })
 
-it('tells at once that a recording has broken off', async () => {
+it('tells at once that a recording is lost', async () => {
   const { capture, told, speak, breakOff } = openCapture()
   await speak(60_000)
   breakOff()
   expect(told).toEqual([failure('record_failed')])
   expect(await capture.stopVoice()).toEqual(failure('record_failed'))
   expect(told).toHaveLength(1)
+})
+
+/** As when a call comes in: it says so, and what it has recorded is there once it is stopped. */
+function breakingPhone(system: 'ios' | 'harmony', hasFile = true) {
+  let [done, fail] = [(_path: string): void => undefined, (): void => undefined]
+  const tellFile = () => hasFile && done('_doc/take.aac')
+  const stop = vi.fn(() => void setTimeout(tellFile, 60))
+  const appAudioRecorder = {
+    create: () => ({
+      stop,
+      record: (_options: object, ...told: [typeof done, typeof fail]) => void ([done, fail] = told),
+    }),
+  }
+  const recorderManager = {
+    stop,
+    start: vi.fn(),
+    onStop: (listener: (report: RecorderReport) => void) =>
+      void (done = (tempFilePath) => listener({ tempFilePath, duration: 60_000 })),
+    onError: (listener: typeof fail) => void (fail = listener),
+  }
+  vi.stubGlobal('tavloShell', { modules: system === 'ios' ? { appAudioRecorder } : { recorderManager } })
+  return { ...openCapture({}, { recorder: undefined }), breakOff: () => fail() }
+}
+
+describe.each(['ios', 'harmony'] as const)('when a call comes in on %s', (system) => {
+  it.each([
+    ['the phone breaks off', () => undefined],
+    ['the app is hidden first', (capture: ReturnType<typeof useVoiceCapture>) => capture.leaveVoice()],
+  ])('sends what was told until then, also if %s', async (_case, before) => {
+    const { capture, told, speak, breakOff } = breakingPhone(system)
+    await speak(60_000)
+    before(capture)
+    breakOff()
+    await vi.advanceTimersByTimeAsync(60)
+    expect(told).toEqual([{ ok: true }])
+    expect(capture.takeRecordedSegment()).toMatchObject({ filePath: '_doc/take.aac' })
+  })
+
+  it('says that nothing was recorded when there is no file', async () => {
+    const { told, speak, breakOff } = breakingPhone(system, false)
+    await speak(60_000)
+    breakOff()
+    await vi.advanceTimersByTimeAsync(2900)
+    expect(told).toEqual([])
+    await vi.advanceTimersByTimeAsync(100)
+    expect(told).toEqual([failure('record_failed')])
+  })
+
+  it('says at once that a recording has hardly begun', async () => {
+    const { told, speak, breakOff, capture } = breakingPhone(system)
+    await speak(700)
+    breakOff()
+    expect([told, capture.canStartVoice()]).toEqual([[failure('record_failed')], true])
+  })
 })
 
 it.each<[string, PosedRecorder, VoiceCaptureOptions, string]>([
