@@ -39,7 +39,7 @@ export function createCeremonyRecorder({ accountId, native, ...options }: Ceremo
   const isRecording = shallowRef(false)
   /** As long as it can be cut off. */
   let speaking: PhoneTake | undefined
-  let [isStarting, isDisposed] = [false, false]
+  let [isStarting, isGivenUp, isDisposed] = [false, false, false]
 
   /** Lets the system ask, and begins. */
   async function start(): Promise<{ ok: true } | RecorderFailure> {
@@ -62,6 +62,7 @@ export function createCeremonyRecorder({ accountId, native, ...options }: Ceremo
     if (isDisposed) return failure('invalid_state', CANNOT_RECORD)
     // A voice message that is being played would be heard in the sample.
     takeVoice(() => undefined)()
+    isGivenUp = false
     const format = isHarmonyOsApp(readSystemInfo()) ? 'm4a' : 'mp3'
     const started = await startPhoneTake({ format, sampleRate: 16_000, duration: LONGEST_TAKE_MS })
     if (isDisposed) {
@@ -73,6 +74,7 @@ export function createCeremonyRecorder({ accountId, native, ...options }: Ceremo
     // Nobody touches it while they read aloud, and some are off within 30 s.
     keepScreenAwake(true)
     void finish(started)
+    if (isGivenUp) started.cancel()
     return { ok: true }
   }
 
@@ -96,6 +98,12 @@ export function createCeremonyRecorder({ accountId, native, ...options }: Ceremo
     }
   }
 
+  /** What was spoken to its end stays. */
+  function giveUp(): void {
+    isGivenUp = true
+    speaking?.cancel()
+  }
+
   return {
     /** Until the take is kept. */
     isRecording: shallowReadonly(isRecording),
@@ -104,10 +112,10 @@ export function createCeremonyRecorder({ accountId, native, ...options }: Ceremo
       speaking?.stop()
       speaking = undefined
     },
-    /** Ends a sample that is being spoken. */
+    giveUp,
     dispose(): void {
       isDisposed = true
-      speaking?.cancel()
+      giveUp()
     },
   }
 }

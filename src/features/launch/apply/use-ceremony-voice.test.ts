@@ -59,6 +59,7 @@ it('keeps all 30 seconds of a take, and nothing of the one before', async () => 
 
 it.each([
   ['a call', async () => phone.endByCall(), '录音未能保存，请重新录制'],
+  ['a hidden app', async ({ hide }: Awaited<ReturnType<typeof open>>) => hide(), '录音未能保存，请重新录制'],
   [
     'a full store',
     async ({ voice }: Awaited<ReturnType<typeof open>>) => {

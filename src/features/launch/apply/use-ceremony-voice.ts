@@ -66,7 +66,10 @@ export function useCeremonyVoice(page: VoicePage) {
   }
 
   watch(page.line, leave, { flush: 'sync' })
-  onHide(rest)
+  onHide(() => {
+    recorder.value?.giveUp()
+    rest()
+  })
   onScopeDispose(leave)
 
   async function during(name: DraftAction, work: (isCurrent: () => boolean) => Promise<unknown>): Promise<void> {

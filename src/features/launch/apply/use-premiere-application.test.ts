@@ -3,6 +3,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
 import { storage } from '@/platform/storage'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
+import { poseCeremonyPhone } from '../../../../tests/support/ceremony-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { useApplicationEntry } from './use-application-entry'
 import { usePremiereApplication } from './use-premiere-application'
@@ -99,6 +100,26 @@ it('never takes back what is being typed, and gives up an evening that is gone',
   expect(page.view.value.context.creatorWords).toBe('旧的和新的')
   await pass()
   expect(page.view.value).toMatchObject({ context: { creatorWords: '旧的和新的' }, selectedSlotId: null })
+})
+
+it('tells on return that the app was left in the middle of a recording', async () => {
+  poseCeremonyPhone()
+  const { result: page, hide, show } = open()
+  await pass()
+  page.voice.updateVoiceMode('custom')
+  page.voice.record()
+  page.voice.consent.agree()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(page.view.value.voice.recorderState.phase).toBe('recording')
+  hide()
+  await pass()
+  show()
+  await pass()
+  expect(page.view.value.statusMessage).toBe('录音未能保存，请重新录制')
+  hide()
+  show()
+  await pass()
+  expect(page.view.value.statusMessage).toBeUndefined()
 })
 
 it('asks for an evening only until one is chosen', async () => {

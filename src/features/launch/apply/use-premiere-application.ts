@@ -26,13 +26,21 @@ const STANDINGS = {
   refused: { dramaStatus: '暂不可申请', eligibilityChip: '不可发起' },
 }
 
+interface ApplyStatus {
+  message: string
+  kind: ApplyStatusKind
+  /** The page couldn't be read, and offers to try again. */
+  isUnread?: boolean
+  isUnseen?: boolean
+}
+
 /** The page on which an author applies for a premiere of one drama. What they fill in belongs to them and the drama. */
 export function usePremiereApplication() {
   const page = usePage()
   const ways = usePageWays()
   const dramaId = parseApplyQuery(page.options)?.dramaId ?? ''
   const isAllowed = shallowRef(false)
-  const status = shallowRef<{ message: string; kind: ApplyStatusKind; isUnread?: boolean } | null>(null)
+  const status = shallowRef<ApplyStatus | null>(null)
   const hasFailed = shallowRef(false)
   const { own, fields, draft, follow } = useOwnDraft(dramaId, () => showStatus('草稿暂未保存，请重试', 'warning'))
   const reading = useApplicationReading(dramaId)
@@ -40,7 +48,7 @@ export function usePremiereApplication() {
 
   const captureVisit = (): (() => boolean) => whileSame(() => own.value)
   const showStatus = (message: string, kind: ApplyStatusKind): void => {
-    status.value = message ? { message, kind } : null
+    status.value = message ? { message, kind, isUnseen: !isPageShown(page) } : null
   }
 
   const selectedSlotId = computed(() => {
@@ -83,7 +91,8 @@ export function usePremiereApplication() {
     if (!isAllowed.value || !dramaId) return
     takeOwner()
     if (isBusy() || voice.isActing.value) return
-    showStatus('', 'info')
+    // What was told while nobody looked is there on return.
+    status.value = status.value?.isUnseen ? { ...status.value, isUnseen: false } : null
     hasFailed.value = false
     const isCurrent = captureVisit()
     const fail = (message: string): void => {

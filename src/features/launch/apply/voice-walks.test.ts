@@ -49,6 +49,7 @@ it.each(seedsOr([3, 11, 27]))('loses no finished take, and leaves no file behind
     remove: () => void page.voice.deleteRecording(),
     hear: () => void page.voice.play(),
     call: () => phone.endByCall(),
+    hide: () => page.hide(),
     leave() {
       closePageSetups()
       page = openVoicePage(chance.pick(lines)!)
