@@ -4,10 +4,10 @@ import { setPermissionForeground } from '@/platform/permissions'
 import type { ShellModules } from '@/platform/shell'
 import { chooseImages, pickImagesWithDocumentPicker } from './choose-images'
 
-function holdIphone(status: 'authorized' | 'denied' | 'restricted') {
+function holdPhone(status: 'authorized' | 'denied' | 'restricted', osName = 'ios') {
   const choose = vi.fn()
   const modules: Partial<ShellModules> = {
-    system: { read: () => ({ family: 'app', osName: 'ios' }) },
+    system: { read: () => ({ family: 'app', osName }) },
     permissions: { status: () => status, openSettings: async () => undefined },
     pictures: { choose },
   }
@@ -36,13 +36,22 @@ it.each([
   ['denied', 'fail cancel, permission denied', undefined],
   ['authorized', 'fail permission denied', undefined],
 ] as const)('explains an album that is %s when it answers "%s"', async (status, errMsg, userMessage) => {
-  holdIphone(status).mockRejectedValue({ errMsg })
+  holdPhone(status).mockRejectedValue({ errMsg })
   const failure = await chooseFrom('album')
   expect(failure).toEqual(userMessage ? { errMsg: 'chooseImage:fail photo access', userMessage } : { errMsg })
 })
 
+it.each([
+  ['chooseImage:fail No Permission', '未获得相机权限，请在系统设置中允许后重试。'],
+  ['chooseImage:fail cancel', undefined],
+  ['chooseImage:fail camera is broken', undefined],
+])('says on Android what to do about a camera that answers "%s"', async (errMsg, userMessage) => {
+  holdPhone('denied', 'android').mockRejectedValue({ errMsg })
+  expect(await chooseFrom('camera')).toEqual({ errMsg, userMessage })
+})
+
 it('leads to the settings instead of opening a camera that is not allowed', async () => {
-  const choose = holdIphone('denied')
+  const choose = holdPhone('denied')
   const answer = chooseFrom('camera')
   await vi.waitFor(() => expect(messages.state.modals[0]?.title).toBe('相机权限未开启'))
   messages.state.modals[0]?.answer('cancelled')

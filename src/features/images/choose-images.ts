@@ -45,6 +45,7 @@ const PHONE: ImageChoosers = {
   readHead: readPictureFileHead,
 }
 const CANCELLED: ImagePickFailure = { errMsg: 'chooseImage:fail cancel' }
+const NO_CAMERA = '未获得相机权限，请在系统设置中允许后重试。'
 const UNAVAILABLE = '暂时无法打开图片选择，请稍后重试或拍照。'
 
 /** Opens a chooser and checks what comes back. Answers through the request; never rejects. */
@@ -69,6 +70,7 @@ export async function chooseImages(
     files = await (mode === 'system-media' ? choosers.chooseMedia(choice) : choosers.choose(choice))
   } catch (error) {
     const failure = failureOf(error)
+    if (onlySource === 'camera' && isRefusal(failure)) return request.fail({ ...failure, userMessage: NO_CAMERA })
     const mayBeBlocked = mode === 'legacy-image' && onlySource === 'album'
     return request.fail((mayBeBlocked && explainPhotoBlock(failure)) || failure)
   }
@@ -80,9 +82,12 @@ function failureOf(error: unknown): ImagePickFailure {
   return { errMsg: error instanceof Error ? error.message : String(error) }
 }
 
-function explainPhotoBlock({ errMsg }: ImagePickFailure): ImagePickFailure | undefined {
-  const namesPermission = /permission|denied|auth.*deny|权限|无权/is.test(errMsg) && !/cancel|取消/i.test(errMsg)
-  const block = namesPermission ? permissionBlock('photo') : undefined
+/** Only iPhones tell beforehand what isn't allowed. */
+const isRefusal = ({ errMsg }: ImagePickFailure): boolean =>
+  /permission|denied|auth.*(deny|reject)|eacces|权限|无权/is.test(errMsg) && !/cancel|取消/i.test(errMsg)
+
+function explainPhotoBlock(failure: ImagePickFailure): ImagePickFailure | undefined {
+  const block = isRefusal(failure) ? permissionBlock('photo') : undefined
   if (!block) return undefined
   const userMessage =
     block === 'restricted' ? '照片访问受设备限制。' : '请在Tavlo的照片权限中允许访问需要使用的照片，再返回选择。'
