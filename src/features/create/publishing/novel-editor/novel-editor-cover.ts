@@ -18,6 +18,7 @@ import type { CoverOperationFailure } from '../covers/cover-records'
 import { settlePendingCover } from '../covers/cover-recovery'
 import { generateWorkCover, type GenerateCoverOrder } from '../covers/generate-work-cover'
 import { mapCoverGenerationFailure } from '../covers/map-cover-generation-failure'
+import { noteCoverUpload } from '../covers/uploads-under-way'
 import { confirmWorkCover, discardWorkCover, uploadWorkCover, type WorkCoverOwner } from '../covers/work-cover'
 import type { NovelEditorCore } from './novel-editor-core'
 
@@ -142,7 +143,8 @@ export function createNovelEditorCover(
   const upload = (filePath: string): Promise<void> =>
     run('uploading', async (isCurrent) => {
       const previousCoverMediaId = cover.mediaId
-      const uploading = uploadWorkCover({ ...owner(), filePath, previousCoverMediaId })
+      const order = { ...owner(), filePath, previousCoverMediaId }
+      const uploading = noteCoverUpload(story.novelId, uploadWorkCover(order))
       void tellOfCover(uploading, isCurrent)
       const result = await uploading
       noteChange()
@@ -158,6 +160,14 @@ export function createNovelEditorCover(
       if (cover.mediaId === previousCoverMediaId) return '封面上传未完成，请检查网络后重试'
       cover.lastAction = 'upload'
       return '封面已上传'
+    })
+
+  /** Of an editor that was closed. If it fails, its creator hears of it from there. */
+  const awaitUpload = (uploading: Promise<unknown>): Promise<void> =>
+    run('uploading', async (isCurrent) => {
+      await uploading
+      noteChange()
+      return !isCurrent() || (await refreshCoverResult(isCurrent)) ? '' : COVER_UNREADABLE
     })
 
   const drawing = createCoverDrawing({
@@ -241,6 +251,7 @@ export function createNovelEditorCover(
     cover,
     takeCover,
     resolvePendingCover,
+    awaitUpload,
 
     async uploadEditorCover(): Promise<void> {
       if (!mayAct() || !(await resolvePendingCover('上传封面')) || !mayAct()) return

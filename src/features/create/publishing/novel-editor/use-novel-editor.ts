@@ -7,6 +7,7 @@ import { showToast } from '@/platform/messages'
 import { goUp, onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
 import type { ReleasePreset } from '../release-presets'
 import { validateTag } from '../work-tags'
+import { findCoverUpload } from '../covers/uploads-under-way'
 import { usePointsConfirmation } from '../covers/use-points-confirmation'
 import { createNovelEditorCore } from './novel-editor-core'
 import { createNovelEditorCover } from './novel-editor-cover'
@@ -38,8 +39,11 @@ export function useNovelEditor() {
   async function load(): Promise<void> {
     const isCurrent = visit.capture()
     if (!(await hydrateNovelEditor(core, query))) return
+    const upload = findCoverUpload(story.novelId)
     await refresh()
-    if (isCurrent()) work.loading = 'done'
+    if (!isCurrent()) return
+    work.loading = 'done'
+    if (upload) void covers.awaitUpload(upload)
   }
 
   /** The story may have changed while the page wasn't in front. */

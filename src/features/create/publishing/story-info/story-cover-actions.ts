@@ -16,6 +16,7 @@ import { createCoverDrawing } from '../covers/cover-drawing'
 import type { CoverGenerationFailure } from '../covers/cover-failures'
 import type { CoverPendingScope } from '../covers/cover-pending'
 import { settlePendingCover } from '../covers/cover-recovery'
+import { noteCoverUpload } from '../covers/uploads-under-way'
 import { createCoverLock } from './cover-lock'
 import type { StoryInfoCore } from './story-info-core'
 import type { StoryInfoReading } from './story-info-reading'
@@ -94,7 +95,7 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
     const { assetId } = route
     const idempotencyKey = newStoryRequestKey('story-cover-upload')
     const order = { assetId, filePath, expectedRevision: state.revision, idempotencyKey }
-    const uploading = store.uploadCandidate(order)
+    const uploading = noteCoverUpload(assetId, store.uploadCandidate(order))
     void tellFailure(titleInMarks(core.title()), uploading.then(uploadProblemOf), core.isShown)
     const result = await hold(isSameStory, () => uploading)
     if (!isSameStory()) return
@@ -182,6 +183,14 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
       })
     },
     settle,
+    /** Of a page that was closed. If it fails, its creator hears of it from there. */
+    async awaitUpload(upload: Promise<unknown>): Promise<void> {
+      const isSameStory = core.captureStory()
+      await hold(isSameStory, async () => {
+        await upload
+        if (isSameStory()) await reading.catchUp()
+      })
+    },
     findEarlierCover: drawing.findEarlier,
     /** The visit has ended. What is uploaded or drawn goes on. */
     stopWaiting(): void {

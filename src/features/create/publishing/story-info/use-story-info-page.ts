@@ -28,6 +28,7 @@ import { createStorySaving } from './story-info-saving'
 import { useKeptStoryChanges } from './kept-story-changes'
 import type { StoryInfoView } from './story-info-view'
 import { createStorySuggestions } from './story-suggestions'
+import { findCoverUpload } from '../covers/uploads-under-way'
 import { usePointsConfirmation } from '../covers/use-points-confirmation'
 
 const ROUTE = '/pages/create/story-info-editor'
@@ -70,8 +71,10 @@ export function useStoryInfoPage() {
   async function load(): Promise<void> {
     author.reset()
     suggestions.forget()
+    const upload = findCoverUpload(route.assetId)
     await reading.load()
     if (!state.saved) return
+    if (upload) void cover.awaitUpload(upload)
     void author.suggest()
     void cover.findEarlierCover()
   }

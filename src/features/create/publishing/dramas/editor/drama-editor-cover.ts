@@ -8,6 +8,7 @@ import type { CoverOperationFailure, CoverOperationResult } from '../../covers/c
 import { settlePendingCover, type CoverRecoveryResult } from '../../covers/cover-recovery'
 import { generateWorkCover, type GenerateCoverOrder } from '../../covers/generate-work-cover'
 import { mapCoverGenerationFailure } from '../../covers/map-cover-generation-failure'
+import { noteCoverUpload } from '../../covers/uploads-under-way'
 import { confirmWorkCover, discardWorkCover, uploadWorkCover } from '../../covers/work-cover'
 import type { DramaEditorCore } from './drama-editor-core'
 import type { EditorReading } from './editor-reading'
@@ -194,7 +195,9 @@ export function createDramaEditorCover(
         success(filePath) {
           const previousCoverMediaId = state.drama?.coverMediaId
           if (isCurrent() && core.canChange()) {
-            void change('upload', () => uploadWorkCover({ ...drama, filePath, previousCoverMediaId }))
+            void change('upload', () =>
+              noteCoverUpload(assetId, uploadWorkCover({ ...drama, filePath, previousCoverMediaId })),
+            )
           }
         },
         fail({ errMsg, userMessage }) {
@@ -213,6 +216,14 @@ export function createDramaEditorCover(
     },
     confirm: () => decide('confirm'),
     discard: () => decide('discard'),
+    /** Of an editor that was closed. If it fails, its creator hears of it from there. */
+    async awaitUpload(upload: Promise<unknown>): Promise<void> {
+      const isCurrent = core.capture()
+      await hold(async () => {
+        await upload
+        if (isCurrent()) await showLatest()
+      })
+    },
     /** A cover that was asked for on an earlier visit may be there by now, or still be on its way. */
     async findEarlierCover(): Promise<void> {
       if (!state.isCoverAwaited && hasOpenGeneration()) await drawing.findEarlier()

@@ -3,6 +3,7 @@ import { captureSessionCurrency, subscribeSessionChanges } from '@/features/acco
 import { useImagePicker } from '@/features/images/use-image-picker'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import type { ReleasePreset } from '../../release-presets'
+import { findCoverUpload } from '../../covers/uploads-under-way'
 import { dramaSettled } from '../pending-drama-operation'
 import { createDramaEditorCore } from './drama-editor-core'
 import { usePointsConfirmation } from '../../covers/use-points-confirmation'
@@ -101,7 +102,9 @@ export function useDramaEditor(assetId: string) {
       const isCurrent = core.capture()
       await dramaSettled(assetId)
       if (!isCurrent()) return
+      const upload = findCoverUpload(assetId)
       await reading.open()
+      if (state.drama && upload) await cover.awaitUpload(upload)
       if (state.drama) await cover.findEarlierCover()
     },
     notify: core.notify,
