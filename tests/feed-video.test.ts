@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest'
 import { controlNetwork } from '../bench/network'
+import { savePower } from './support/power-saving'
+import { openVisitor } from './support/premiere-room'
 import { listenForFailure, openFeed, showsPicture, waitForSecond, WATCHED } from './support/watching'
 
 const PREPARED = 'video[data-prepared-opening]'
@@ -32,6 +34,24 @@ it.each(['0', '50'])(
     expect(await page.locator('video').count()).toBeLessThanOrEqual(4)
   },
 )
+
+it('shows each card and each episode under ▶ on a phone that saves power, and plays it with one tap', async () => {
+  const { page } = await openVisitor({ phone: 'ios', as: 'linwan' })
+  await page.evaluate(savePower)
+  await page.getByRole('button', { name: '首页' }).tap()
+  const card = page.locator('.page:not([inert]) .card-frame:not([inert])')
+  const play = async () => {
+    await card.getByRole('button', { name: '播放视频' }).tap()
+    await waitForSecond(page, 0)
+  }
+  await play()
+  await page.keyboard.press('ArrowDown')
+  await card.getByRole('article', { name: '夜车开往海边' }).waitFor()
+  await play()
+  await card.getByRole('button', { name: /观看完整/ }).tap()
+  await page.locator('.player-page').waitFor()
+  await play()
+})
 
 it('goes on at the same second when the network is back', async () => {
   const { page, service } = await openFeed()

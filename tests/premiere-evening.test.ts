@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, type OpenedApp } from './support/app'
 import { seeInPassing, untilShown } from './support/passing-words'
+import { savePower } from './support/power-saving'
 import { beginEvening, enterRoom, expectTogether, openVisitor } from './support/premiere-room'
 
 const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last().tap()
@@ -171,4 +172,15 @@ it('shows the film to guests who touch nothing, also to one without a network du
   await expectTogether(cutOff.page, evening, 10_000)
   await expectTogether(waiting.page, evening)
   for (const { page } of [waiting, cutOff]) await page.getByText('轻触开启声音').waitFor()
+})
+
+it('asks for a tap where a phone saves power, and leads to the others with it', async () => {
+  const app = await openVisitor({ phone: 'ios', as: 'chenmo' })
+  const evening = await beginEvening(app, { inSeconds: -12 })
+  await app.page.evaluate(savePower)
+  await enterRoom(app, evening)
+  await app.page.getByText('轻触开始播放').waitFor()
+  await app.page.locator('.room').tap()
+  await expectTogether(app.page, evening, 10_000)
+  expect(await app.page.getByText('轻触开始播放').count()).toBe(0)
 })

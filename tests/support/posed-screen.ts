@@ -16,6 +16,7 @@ export function createPosedScreen(delays: { startMs: number; seekMs: number }, e
   const film = createPosedFilm(monotonicNowMs, delays)
   let shown: Shown | null = null
   let sought = 0
+  let savesPower = false
 
   function show(surface: VideoSurface | null): void {
     film.stop()
@@ -23,12 +24,16 @@ export function createPosedScreen(delays: { startMs: number; seekMs: number }, e
     if (!surface) return
     film.begin(surface.surfaceId, surface.sourceOptions?.startAtSeconds ?? 0)
     surface.handlers.ready()
+    if (!savesPower) return
+    film.stop()
+    surface.handlers.error({ detail: { errCode: 'html5_play_rejected' } })
   }
 
   function obey({ surfaceId, positionSeconds, sequence }: NumberedSurfaceCommand, own: Shown): void {
     own.lastSequence = sequence
     if (surfaceId !== own.surface.surfaceId || positionSeconds === undefined) return
-    film.seek(positionSeconds)
+    if (savesPower) film.begin(surfaceId, positionSeconds)
+    else film.seek(positionSeconds)
     own.isSeeking = true
     sought += 1
   }
@@ -52,6 +57,8 @@ export function createPosedScreen(delays: { startMs: number; seekMs: number }, e
     stall: film.stall,
     /** How often it had to leave its place. */
     sought: () => sought,
+    /** From now on a film begins only where somebody has touched the screen. */
+    savePower: () => void (savesPower = true),
     /** Its signed address has ended. */
     fail: () => shown?.surface.handlers.error({ detail: { errCode: 'html5_network' } }),
     step(surface: VideoSurface | null, command: NumberedSurfaceCommand | null): void {

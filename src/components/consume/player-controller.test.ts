@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { PlayerController } from './player-controller'
+import { isTapAwaited } from './player-states'
 import type { PlayerBindingRequest, PlayerSnapshot, SurfaceEvent, SurfaceReport } from './player-types'
+import { START_REFUSED } from './video-error-code'
 
 const rain: PlayerBindingRequest = {
   mediaId: 'rain',
@@ -131,6 +133,17 @@ it('announces a source before its surface, and fails with a surface that refuses
   expect(() => player.bind(rain)).toThrow('player adapter bind failed')
   expect(log).toEqual(['preparing 1', 'bind 1', 'preparing 2', 'bind 2', 'failed 2'])
   expect(player.getSnapshot().failureCode).toBe('bind_failed')
+})
+
+it('takes a start that the phone refused for a pause, which the next order ends', () => {
+  const { player, report, log } = openPlayer()
+  player.bind(rain)
+  report(says('ready'), { type: 'failed', code: START_REFUSED })
+  expect(isTapAwaited(player.getSnapshot())).toBe(true)
+  expect(player.play()).toBe(true)
+  report(says('playing'))
+  expect(player.getSnapshot()).toMatchObject({ state: 'playing', failureCode: null })
+  expect(log).toEqual(['bind 1', 'play'])
 })
 
 it('leaves a failed surface paused', () => {

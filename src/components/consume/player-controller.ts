@@ -10,6 +10,7 @@ import type {
   SurfaceEvent,
 } from './player-types'
 import { createProgressThrottle, type ProgressThrottle } from './progress-throttle'
+import { START_REFUSED } from './video-error-code'
 
 const PROGRESS_THROTTLE_MS = 250
 
@@ -188,9 +189,11 @@ export class PlayerController {
     event: Extract<SurfaceEvent, { type: 'ready' | 'playing' | 'paused' | 'buffering' | 'ended' | 'failed' }>,
   ) {
     const failureCode = event.type === 'failed' ? event.code : null
+    // What a tap can start has only paused.
+    const state = failureCode === START_REFUSED ? 'paused' : event.type
     const position = 'positionSeconds' in event ? this.#positionFrom(event.positionSeconds) : {}
-    this.#set({ ...position, state: event.type, isSeeking: false, failureCode })
-    if (event.type === 'failed') {
+    this.#set({ ...position, state, isSeeking: false, failureCode })
+    if (state === 'failed') {
       this.#progress.cancel()
       this.#adapter.pause()
     }

@@ -28,6 +28,7 @@ export interface PlayerSnapshot {
   readonly isSeeking: boolean
   /** Counts accepted progress over the player's whole life. */
   readonly progressSequence: number
+  /** Also of a paused video, which then waits for the tap that its phone wants. */
   readonly failureCode: string | null
 }
 

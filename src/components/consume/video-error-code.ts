@@ -3,6 +3,9 @@ export interface VideoErrorEvent {
   readonly detail?: { readonly errMsg?: unknown; readonly errCode?: unknown }
 }
 
+/** The phone wants a tap before it plays: the video waits, and nothing is wrong with it. */
+export const START_REFUSED = 'video_error_html5_play_rejected'
+
 const REFUSED = /(^|\D)403(?!\d)/
 const PLAIN_CODE = /^[\w-]{1,40}$/
 

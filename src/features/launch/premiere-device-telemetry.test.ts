@@ -21,7 +21,14 @@ function openTelemetry(enabled = true) {
   const sink = (line: string) => lines.push(JSON.parse(line.replace(/^LUMO_PREMIERE /, '')) as Told)
   const telemetry = createPremiereDeviceTelemetry({ enabled, sink, buildIdentity: build })
   const observe = (positionSeconds: number, change: Partial<StagePlayerSnapshot> = {}): string[] => {
-    const film = { identity, durationSeconds: 48, positionSeconds, firstFrameObserved: true, audioBound: false }
+    const film = {
+      identity,
+      durationSeconds: 48,
+      positionSeconds,
+      firstFrameObserved: true,
+      audioBound: false,
+      isTapAwaited: false,
+    }
     const from = lines.length
     telemetry.observePlayer({ ...film, state: 'playing', unavailableReason: null, ...change })
     return lines.slice(from).map(({ event }) => event)

@@ -107,11 +107,11 @@ export function bindVideo({ surface, root, receipt, taken, call }: BoundVideoOpt
       will.apply()
     })
     on('resize', () => size.report())
-    on('play', () => emit({ type: 'play' }))
+    on('play', tellPlaying)
     on('playing', () => {
       phases.playingAtMs = performance.now()
       firstFrame.check()
-      emit({ type: 'play' })
+      tellPlaying()
     })
     on('loadeddata', () => {
       if (!video.paused && video.readyState >= HAVE_CURRENT_DATA) firstFrame.check()
@@ -135,6 +135,11 @@ export function bindVideo({ surface, root, receipt, taken, call }: BoundVideoOpt
     on('seeking', () => void (lastSample = undefined))
     on('seeked', () => void (lastSample = undefined))
     on('seeked', tell('seeked'))
+  }
+
+  /** One that has only been woken stands still again by now. */
+  function tellPlaying(): void {
+    if (!video.paused) emit({ type: 'play' })
   }
 
   function takeTime(): void {

@@ -71,6 +71,30 @@ it('obeys a command that came before its video, then each newer one, and none of
   expect(video).toMatchObject({ paused: true, currentTime: 0 })
 })
 
+it('starts with a tap where the phone lets a video start only inside of it', async () => {
+  const { show, command, told } = openBridge()
+  show(surfaceOf(1))
+  const [video] = view.videos
+  if (!video) throw new Error('No video')
+  const { play } = video
+  let [isInTap, isWoken] = [false, false]
+  video.play = async () => {
+    isWoken ||= isInTap
+    if (!isWoken) throw new DOMException('', 'NotAllowedError')
+    return play()
+  }
+  command(1, { type: 'play' })
+  video.tell('loadedmetadata', LOADED)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(told.at(-1)).toBe('1 error html5_play_rejected')
+  isInTap = true
+  document.body.click()
+  isInTap = false
+  expect(video.paused).toBe(true)
+  command(2, { type: 'play' })
+  expect(video.paused).toBe(false)
+})
+
 it('hears nothing more from a video once another one is shown', () => {
   const { show, told } = openBridge()
   show(surfaceOf(1))

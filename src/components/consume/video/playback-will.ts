@@ -9,6 +9,7 @@ interface WillOptions {
 export function createPlaybackWill({ video, onRefused }: WillOptions) {
   let isWanted = false
   let attempt = 0
+  let waking = new AbortController()
 
   function apply(): void {
     if (!isWanted || video.readyState < HTMLMediaElement.HAVE_METADATA || !video.paused) return
@@ -18,8 +19,18 @@ export function createPlaybackWill({ video, onRefused }: WillOptions) {
       const isAborted = error instanceof DOMException && error.name === 'AbortError'
       if (isAborted || !isWanted || ownAttempt !== attempt || !video.paused) return
       stop()
+      document.addEventListener('click', wake, { capture: true, once: true, signal: waking.signal })
       onRefused()
     })
+  }
+
+  /**
+   * A phone that wants a tap first lets a video start only inside that tap, and from then on whenever it likes. The owner's
+   * order comes a moment too late.
+   */
+  function wake(): void {
+    video.play().catch(() => undefined)
+    video.pause()
   }
 
   function stop(): void {
@@ -31,6 +42,8 @@ export function createPlaybackWill({ video, onRefused }: WillOptions) {
   function forget(): void {
     isWanted = false
     attempt += 1
+    waking.abort()
+    waking = new AbortController()
   }
 
   return {

@@ -25,8 +25,11 @@ export function createPlaybackFollower({ player, films }: FollowerOptions) {
   /** Since when there was no moving picture. */
   let stillSinceMs: number | null = null
   let nudgedAtMs = -Infinity
+  /** Somebody has touched the screen, and a film waits for that. */
+  let hasTap = false
 
   function begin(plan: PlaybackPlan): null {
+    hasTap = false
     timing.forget()
     const startAtSeconds = timing.beginStart(plan.second)
     const source = films.take(plan, startAtSeconds === 0)
@@ -52,6 +55,13 @@ export function createPlaybackFollower({ player, films }: FollowerOptions) {
     if (target !== null) player.seek(target)
   }
 
+  /** Where everybody is by now. */
+  function startWithTap(second: number): void {
+    hasTap = false
+    stillSinceMs = monotonicNowMs()
+    player.seek(timing.beginStart(second))
+  }
+
   function nudge(): void {
     if (monotonicNowMs() - nudgedAtMs < NUDGE_MS) return
     nudgedAtMs = monotonicNowMs()
@@ -60,6 +70,7 @@ export function createPlaybackFollower({ player, films }: FollowerOptions) {
 
   return {
     stop,
+    takeTap: () => void (hasTap = true),
     /** Tells in how many milliseconds it wants to look again; null if the film will say so itself. */
     follow(plan: PlaybackPlan | null): number | null {
       if (!plan) {
@@ -67,7 +78,7 @@ export function createPlaybackFollower({ player, films }: FollowerOptions) {
         return null
       }
       if (bound?.key !== plan.key) return begin(plan)
-      const { state, firstFrameObserved } = player.snapshot.value
+      const { state, firstFrameObserved, isTapAwaited } = player.snapshot.value
       if (firstFrameObserved && (state === 'playing' || state === 'audio-playing')) {
         stillSinceMs = null
         timing.notePicture()
@@ -75,6 +86,11 @@ export function createPlaybackFollower({ player, films }: FollowerOptions) {
         return null
       }
       if (state === 'ended' || state === 'audio-ended') return null
+      // The phone would refuse the next start as well, and that of a film that is bound anew.
+      if (isTapAwaited) {
+        if (hasTap) startWithTap(plan.second)
+        return null
+      }
       const nowMs = monotonicNowMs()
       stillSinceMs ??= nowMs
       const untilStuckMs = BROKEN_STATES.includes(state) ? 0 : stillSinceMs + STUCK_MS - nowMs

@@ -51,6 +51,8 @@ export interface StagePlayerSnapshot {
   /** The picture that people see is the one they came for, not the film's beginning. */
   readonly firstFrameObserved: boolean
   readonly unavailableReason: string | null
+  /** The phone doesn't start the film without a tap. */
+  readonly isTapAwaited: boolean
 }
 
 export interface LiveCommentEntry {
@@ -122,6 +124,8 @@ export interface PremiereLiveController {
   /** To be called when `canPlayMedia` answers differently. */
   syncPresentationPlayback(): void
   retryPlayback(): Promise<void>
+  /** Somebody has touched the screen: a film that waits for it begins. */
+  takeTap(): void
   suspend(keepComments?: boolean): void
   resetAccount(): void
   setComposition(composition: LiveComposition): void

@@ -60,6 +60,21 @@ it('goes on with a new address when a film has failed, but not more often than e
   expect(Math.abs((screen.second() ?? 0) - (evening.truth().second ?? 0))).toBeLessThan(1.5)
 })
 
+it('waits for the tap that the phone wants, and then begins where all others are', async () => {
+  const { room, screen, enter, evening } = await openRoom({ kind: 'stitched', inSeconds: 0 })
+  screen.savePower()
+  await enter()
+  await pass(8)
+  const [surface, command] = [room.surface.value, room.surfaceCommand.value]
+  await pass(15)
+  expect(room.playerSnapshot.value).toMatchObject({ state: 'paused', isTapAwaited: true })
+  expect([room.surface.value, room.surfaceCommand.value]).toEqual([surface, command])
+  room.takeTap()
+  await pass(1)
+  expect(room.playerSnapshot.value).toMatchObject({ state: 'playing', isTapAwaited: false })
+  expect(Math.abs((screen.second() ?? 0) - (evening.truth().second ?? 0))).toBeLessThan(1.5)
+})
+
 it('has the address of the next film before it begins', async () => {
   const { server, enter, room } = await openRoom({ kind: 'items', inSeconds: 20 })
   await enter()

@@ -183,6 +183,7 @@ export function createPremiereLiveController(options: PremiereLiveControllerOpti
       if (['failed', 'audio-failed', 'unavailable'].includes(player.snapshot.value.state)) decisions.beginFilmAgain()
       await runtime?.refreshSnapshotNow()
     },
+    takeTap: decisions.takeTap,
     suspend,
     resetAccount() {
       suspend(false)

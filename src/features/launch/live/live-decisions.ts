@@ -78,6 +78,11 @@ export function createLiveDecisions({ state, player, canPlayMedia, runtime }: De
     ask,
     reset,
     hearServer: () => void (isServerHeard = true),
+    takeTap(): void {
+      if (!player.snapshot.value.isTapAwaited) return
+      follower.takeTap()
+      ask()
+    },
     /** At once, however often it was tried. */
     beginFilmAgain(): void {
       follower.stop()

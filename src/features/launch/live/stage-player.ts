@@ -1,5 +1,6 @@
 import { shallowRef, type ShallowRef } from 'vue'
 import { PlayerController } from '@/components/consume/player-controller'
+import { isTapAwaited } from '@/components/consume/player-states'
 import type { PlayerSnapshot } from '@/components/consume/player-types'
 import { createVideoSurfaceBinding, type VideoSurfaceBinding } from '@/components/consume/video-surface-binding'
 import { createAudioPlayer, type AudioPlayer, type AudioPlayerEvent } from '@/platform/audio-player'
@@ -34,6 +35,7 @@ const IDLE: StagePlayerSnapshot = {
   durationSeconds: 0,
   firstFrameObserved: false,
   unavailableReason: null,
+  isTapAwaited: false,
 }
 
 const SOUND_STATES = {
@@ -80,7 +82,8 @@ export function createPremiereStagePlayer(surfaceIdPrefix: string): PremiereStag
     }
     const { positionSeconds, durationSeconds } = film
     const state = journey && film.state === 'playing' ? 'buffering' : film.state
-    change({ state, positionSeconds, durationSeconds, ...(isMoving && !journey && { firstFrameObserved: true }) })
+    const hasArrivedByNow = isMoving && !journey && { firstFrameObserved: true }
+    change({ state, positionSeconds, durationSeconds, isTapAwaited: isTapAwaited(film), ...hasArrivedByNow })
   }
 
   function travel(fromSecond: number, toSecond: number): void {

@@ -46,12 +46,14 @@ export function useRoomScenes({ controller, stage, interactions, isShown, isRead
     () => playerSnapshot.value.state === 'failed' || playerSnapshot.value.unavailableReason !== null,
   )
   const isBuffering = computed(() => playerSnapshot.value.state === 'buffering')
+  const isTapAwaited = computed(() => playerSnapshot.value.isTapAwaited)
 
   const isFilmLate = useLateFilm(
     () =>
       isShown.value &&
       isClipOn.value &&
       !hasCeremony.value &&
+      !isTapAwaited.value &&
       (!hasFirstFrame.value || isBuffering.value || hasFailed.value),
   )
 
@@ -91,6 +93,7 @@ export function useRoomScenes({ controller, stage, interactions, isShown, isRead
     hasStage,
     isClipOn,
     isFilmLate,
+    isTapAwaited,
     creatorReady,
     countdown,
     audio,
@@ -132,7 +135,7 @@ export function useRoomScenes({ controller, stage, interactions, isShown, isRead
     }),
     /** What the live screen says about a film that can't be seen. */
     playbackFeedback: computed(() => {
-      if (!isClipOn.value || transitions.curtain.value || hasCeremony.value) return null
+      if (!isClipOn.value || transitions.curtain.value || hasCeremony.value || isTapAwaited.value) return null
       if (hasFailed.value) return 'failed'
       return hasFirstFrame.value && !isBuffering.value ? null : 'loading'
     }),

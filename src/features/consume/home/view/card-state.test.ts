@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { START_REFUSED } from '@/components/consume/video-error-code'
 import { sampleEntry } from '../../../../../tests/support/home-feed'
 import type { FeedContentItem } from '../../content/feed-item'
 import type { HomePlaybackSnapshot } from '../../playback/home/home-playback-types'
@@ -21,6 +22,11 @@ it.each<[string, Parameters<typeof screenWith>, boolean]>([
   ['follows the finger', [{ state: 'paused' }, { seekGestureActive: true }], false],
   ['starts by itself', [{ state: 'ready', firstFrameObserved: false }], false],
   ['waits for a tap', [{ state: 'ready' }, { playbackRequested: false }], true],
+  [
+    'waits for the tap that its phone wants',
+    [{ state: 'paused', firstFrameObserved: false, failureCode: START_REFUSED }],
+    true,
+  ],
   ['loads again', [{ state: 'paused' }, { showLoading: true }], false],
   ['was stopped before it came', [{}, { canToggleWhileWaiting: true, playbackRequested: false }], true],
   ['ended, and begins anew', [{ state: 'ended' }], false],

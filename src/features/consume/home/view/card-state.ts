@@ -1,3 +1,4 @@
+import { isTapAwaited } from '@/components/consume/player-states'
 import { classifyAspect } from '@/lib/aspect'
 import type { FeedContentItem } from '../../content/feed-item'
 import type { VideoFit } from '../../player/poster-fits'
@@ -32,7 +33,7 @@ export function isPausedPlayVisible(props: HomeScreenProps, item: FeedContentIte
   const { canToggleWhileWaiting, playbackRequested, autoplay, showLoading, message, seekGestureActive, player } =
     props.playback
   if (canToggleWhileWaiting) return !playbackRequested
-  if (autoplay && playbackRequested && !player.firstFrameObserved) return false
+  if (autoplay && playbackRequested && !player.firstFrameObserved && !isTapAwaited(player)) return false
   if (showLoading || message || seekGestureActive) return false
   if (player.state === 'ended') return !playbackRequested
   if (player.isSeeking) return false

@@ -213,7 +213,7 @@ it('goes on at the second that was chosen last', async () => {
   await pass(1000)
   expect(video.shown()).toBe('rain-2 at 50, still')
   feed.beginSeekGesture()
-  video.fail('html5_play_rejected')
+  video.fail('html5_media_4')
   feed.endSeekGesture(30)
   feed.retry()
   await pass(1000)
@@ -235,7 +235,7 @@ it('goes on at the second that was chosen last', async () => {
 
 it('says that it loads, and no more that it has failed, when a retry waits for the network', async () => {
   const { feed, video } = await watchRain()
-  video.fail('html5_play_rejected')
+  video.fail('html5_media_4')
   feed.setNetwork('offline')
   expect(feed.getSnapshot()).toMatchObject({ message: '播放失败，请重试', canRetry: true })
   feed.retry()

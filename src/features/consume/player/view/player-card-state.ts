@@ -1,4 +1,4 @@
-import { CONTROLLABLE_STATES } from '@/components/consume/player-states'
+import { CONTROLLABLE_STATES, isTapAwaited } from '@/components/consume/player-states'
 import type { PlayerScreenProps } from './player-screen-types'
 
 const STOPPED_STATES = ['ready', 'paused', 'ended']
@@ -22,7 +22,7 @@ export function isPausedPlayVisible({ playback }: PlayerScreenProps): boolean {
   if (!playback) return false
   const { player, showLoading, message, seekGestureActive, playbackRequested, descriptorState } = playback
   if (showLoading || message || seekGestureActive || player.isSeeking) return false
-  if (player.firstFrameObserved) return STOPPED_STATES.includes(player.state)
+  if (player.firstFrameObserved || isTapAwaited(player)) return STOPPED_STATES.includes(player.state)
   return !playbackRequested && descriptorState.status === 'available' && CONTROLLABLE_STATES.includes(player.state)
 }
 

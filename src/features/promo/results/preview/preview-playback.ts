@@ -1,9 +1,7 @@
 import { nextTick, onScopeDispose, readonly, shallowRef, watch } from 'vue'
 import type { SurfaceEvent } from '@/components/consume/player-types'
+import { START_REFUSED } from '@/components/consume/video-error-code'
 import { createVideoSurfaceBinding } from '@/components/consume/video-surface-binding'
-
-/** The phone wants a tap first: the video waits, and nothing is wrong with it. */
-const AUTOPLAY_REFUSED = 'video_error_html5_play_rejected'
 
 const BEGINNING = {
   isPlaying: false,
@@ -73,7 +71,7 @@ export function usePreviewPlayback(source: () => string, { startsByItself = true
       case 'first-frame':
         return change({ hasFirstFrame: true })
       case 'failed':
-        return stop({ hasFailed: event.code !== AUTOPLAY_REFUSED })
+        return stop({ hasFailed: event.code !== START_REFUSED })
       case 'ready':
       case 'buffering':
       case 'seeked':
