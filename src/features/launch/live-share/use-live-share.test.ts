@@ -107,6 +107,18 @@ it('leaves a viewer who has paused alone, also when another stream begins', asyn
   expect(page.live.isPausedByViewer.value).toBe(false)
 })
 
+it('plays with one tap what the phone has refused to start', async () => {
+  const { live } = await open(showing('live', 90_000))
+  const handlers = live.surface.value?.handlers
+  handlers?.ready()
+  handlers?.error({ detail: { errCode: 'html5_play_rejected' } })
+  // It has begun in the midst of the stream, and tells so.
+  handlers?.timeUpdate({ detail: { currentTime: 17, duration: 60 } })
+  live.togglePlayback()
+  expect([live.isBroken.value, live.isPausedByViewer.value]).toEqual([false, false])
+  expect(live.command.value).toMatchObject({ type: 'play', sequence: 2 })
+})
+
 it('asks at once when the stream breaks off', async () => {
   const page = await open(showing('live', 90_000))
   await page.watch()

@@ -1,6 +1,7 @@
 import { computed, shallowRef, watch } from 'vue'
 import { isWorthRetrying } from '@/api/api-client-error'
 import { apiBaseUrl, captureConsumerScope, consumerServiceContext } from '@/api/service-runtime'
+import { isTapAwaited } from '@/components/consume/player-states'
 import {
   fetchPremiereLiveShare,
   premiereLiveIdFromQuery,
@@ -138,10 +139,10 @@ export function useLiveShare(onSwitch: () => void) {
   }
 
   function togglePlayback(): void {
-    const { firstFrameObserved } = player.snapshot.value
+    const isWatched = player.snapshot.value.firstFrameObserved && !isTapAwaited(player.snapshot.value)
     const streamKey = status.value?.streamKey
     if (!isLive.value || !streamKey) return
-    if (!isPausedByViewer.value && !isBroken.value && firstFrameObserved) {
+    if (!isPausedByViewer.value && !isBroken.value && isWatched) {
       isPausedByViewer.value = true
       return void player.pause()
     }
