@@ -41,8 +41,10 @@ it('shows each card and each episode under ▶ on a phone that saves power, and 
   await page.getByRole('button', { name: '首页' }).tap()
   const card = page.locator('.page:not([inert]) .card-frame:not([inert])')
   const play = async () => {
-    await card.getByRole('button', { name: '播放视频' }).tap()
+    const button = card.getByRole('button', { name: '播放视频' })
+    await button.tap()
     await waitForSecond(page, 0)
+    await expect.poll(() => button.count()).toBe(0)
   }
   await play()
   await page.keyboard.press('ArrowDown')

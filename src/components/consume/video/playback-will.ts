@@ -19,7 +19,7 @@ export function createPlaybackWill({ video, onRefused }: WillOptions) {
       const isAborted = error instanceof DOMException && error.name === 'AbortError'
       if (isAborted || !isWanted || ownAttempt !== attempt || !video.paused) return
       stop()
-      document.addEventListener('click', wake, { capture: true, once: true, signal: waking.signal })
+      video.ownerDocument.addEventListener('click', wake, { capture: true, once: true, signal: waking.signal })
       onRefused()
     })
   }
