@@ -25,6 +25,7 @@ import { setHomeTabIntent } from './home/feed/home-tab-intent'
 import { createLateDanmaku } from './home/feed/late-danmaku'
 import { createLateHandoffPreparer } from './home/feed/late-episode-handoff'
 import { createLateWatchReward } from './home/feed/late-watch-reward'
+import { createPreviewRenewal } from './home/feed/renew-preview'
 import { renewWatchDescriptor } from './home/feed/renew-watch-descriptor'
 import { discardHomeDanmakuLoginIntent } from './danmaku/danmaku-login-intent'
 import { createPlaybackAnalytics } from './playback/analytics/playback-analytics'
@@ -85,7 +86,7 @@ export function useHomeFeedPage(setup: HomeFeedPageSetup = {}) {
     analytics,
     analyticsVisible: () =>
       memory.isVisible && view.mode.value === 'ready' && !minorModeViewingBlock.value && !memory.isVisualSeed,
-    refreshDescriptor: reader.renew,
+    refreshDescriptor: (...request) => renewPreview(...request),
     resolveDescriptor: (item) => reader.read(item),
     renewWatchDescriptor: (item) => renewWatchDescriptor(reader, item),
     circular: isCircular,
@@ -137,6 +138,7 @@ export function useHomeFeedPage(setup: HomeFeedPageSetup = {}) {
   // On iOS the page's own video starts as quickly.
   const preparer = createLateHandoffPreparer(nativePlatformName() === 'ios' ? undefined : entryVideoWarmer)
   const fullPlayer = createFullPlayer(core, { analytics, preparer, previewEndMode: setup.previewEndMode })
+  const renewPreview = createPreviewRenewal(core, fullPlayer.endMode)
   const observers = useFeedObservers(core, { host, heartbeat, rewardClock, preparer })
   const lifecycle = useFeedLifecycle(core, {
     retries,

@@ -182,14 +182,18 @@ export function createFeedLoading(core: HomeFeedCore, { paging, presentation, re
 
   /** The list ended in a dead place: a new first page replaces it, if there is one. */
   async function recover(run: FeedLoad, result: FeedFetchResult, isDegraded: boolean): Promise<void> {
-    if (!result.ok || isDegraded) {
+    const { mayReplaceList } = run.options
+    if (!result.ok || isDegraded || mayReplaceList?.() === false) {
       view.recommendationTail.value = 'refresh'
       return
     }
     const page = reconciled(result.data)
+    const isPaused = !core.playback.snapshot.value.playbackRequested
     reader.invalidatePending()
     applyPage(run, page)
     core.present(true)
+    // Whoever has stopped the video before hasn't asked for another one.
+    if (mayReplaceList && isPaused) core.playback.togglePlayback()
     await keepPage(run, page)
     if (run.isCurrent()) await core.loadMore()
   }

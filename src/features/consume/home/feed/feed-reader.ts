@@ -170,7 +170,7 @@ export function createFeedReader(options: FeedReaderOptions) {
 
   /** False when it is of no use, or an even later one is known. */
   function rememberWatchRenewal(item: FeedContentItem, descriptor: PlaybackDescriptor): boolean {
-    if (!descriptor.watchGrant || rowsOf(item).length === 0 || !isForItem(descriptor, item)) return false
+    if (rowsOf(item).length === 0 || !isForItem(descriptor, item)) return false
     if (addressOf(descriptor) === undefined || isDescriptorExpired(descriptor)) return false
     const known = renewed.get(item.releaseId)
     if (known && Date.parse(known.expiresAt) > Date.parse(descriptor.expiresAt)) return false

@@ -107,6 +107,7 @@ export function createFullPlayer(core: HomeFeedCore, { analytics, preparer, prev
   return {
     openCard,
     watchFull,
+    endMode,
     onPreviewEnded,
     previewCountdown,
     /** The viewer is back. */

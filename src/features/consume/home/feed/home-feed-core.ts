@@ -68,6 +68,8 @@ export interface FeedLoadOptions {
   visualSeed?: boolean
   /** The list stays until the new first page is there. */
   recoverRecommendations?: boolean
+  /** Asked when a new list has come that nobody has asked for. */
+  mayReplaceList?: () => boolean
   allowAutoRetry?: boolean
 }
 

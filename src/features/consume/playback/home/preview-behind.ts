@@ -28,9 +28,11 @@ export function createPreviewBehind(core: HomePlaybackCore) {
       core.publish()
     },
     releaseEnd,
-    /** Its last seconds come again, and then all goes on as if nothing had lain over it. */
+    /** Its last seconds come again, and then all goes on as if nothing had lain over it. What has failed is tried again. */
     goOnAfterEnd(): void {
       if (releaseEnd()) player.seek(Math.max(0, state.player.durationSeconds - LAST_SECONDS), true)
+      if (state.isVisible && state.canRetry)
+        core.activation.activateAt(state.activeIndex, state.playbackRequested, core.place.current())
     },
     /** A hidden preview goes on where it was. */
     setHidden(isNowHidden: boolean): void {
