@@ -8,7 +8,7 @@ import { captureFeedScope } from './feed-scope'
 
 const TIMEOUT_MS = 6000
 
-/** Asks whether a playing preview may be watched on. Failures of the request go to the caller. */
+/** Asks for a new address of a preview, which may be denied by now. Failures of the request go to the caller. */
 export async function renewWatchDescriptor(
   reader: FeedReader,
   item: FeedContentItem,

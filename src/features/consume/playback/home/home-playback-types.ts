@@ -16,7 +16,7 @@ export interface RefreshOptions {
   canRequest(): boolean
 }
 
-/** What `refreshDescriptor` throws when the request found no network. */
+/** What `refreshDescriptor` throws when another try may help: it found no network, or nothing to play for now. */
 export class HomePreviewDescriptorError extends Error {
   constructor(options?: ErrorOptions) {
     super('Home preview descriptor request failed due to a network error', options)
