@@ -56,14 +56,19 @@ export function createFeedLoading(core: HomeFeedCore, { paging, presentation, re
     const run = begin(options, timing)
     if (options.visualSeed && !minorModeEnabled.value) return showSamples(run)
     run.token = await loadFeedCacheToken()
-    if (!run.isCurrent()) return
+    if (!run.isCurrent()) return drop(run)
     run.cacheKey = run.cacheKey && run.token ? `${run.cacheKey}.${run.token}` : null
     await showCachedPage(run)
-    if (!run.isCurrent()) return
+    if (!run.isCurrent()) return drop(run)
     const startedAtMs = monotonicNowMs()
     const result = await reader.request()
-    if (!run.isCurrent() || isScopeChanged(result)) return
+    if (!run.isCurrent() || isScopeChanged(result)) return drop(run)
     await applyAnswer(run, result, monotonicNowMs() - startedAtMs)
+  }
+
+  /** A guest who has become known meanwhile keeps the list, and reads on in it. */
+  function drop({ options, sequence }: FeedLoad): void {
+    if (options.recoverRecommendations && memory.sequence === sequence) view.recommendationTail.value = 'idle'
   }
 
   function begin(options: FeedLoadOptions, timing: RouteTiming): FeedLoad {

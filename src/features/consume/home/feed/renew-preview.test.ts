@@ -196,3 +196,17 @@ it('asks for the list and nothing else while its addresses are good', async () =
     ['/api/v1/feed', '10'],
   ])
 })
+
+it('lets somebody read on who becomes known while a new list is on its way', async () => {
+  const home = await open()
+  home.hide()
+  await pass(11 * MINUTE_MS)
+  home.show()
+  await vi.waitUntil(() => home.feed.recommendationTail.value === 'loading')
+  app.signIn('ana')
+  await pass(5000)
+  expect(seen(home)).toBe('a1 plays')
+  home.feed.onActiveIndex(4)
+  await pass(5000)
+  expect(home.titles()).toBe(`${FIRST_LIST} f1 g1 h1`)
+})
