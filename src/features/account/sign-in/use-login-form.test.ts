@@ -27,15 +27,25 @@ it('keeps number, code and tick while somebody reads the message, but no tick th
   expect(open().form).toMatchObject({ phone: '13900000009', challengeId: 'c1', agreed: false })
 })
 
-it('has the number that a guest has just proved, if people can sign in with it', () => {
+it.each([
+  ['the window has stood open', (ms: number) => void vi.advanceTimersByTime(ms)],
+  // Only the clock that can be set goes on then.
+  ['the computer has slept', (ms: number) => void vi.setSystemTime(Date.now() + ms)],
+])('has the number that a guest has just proved, but not after %s for 20 minutes', (_why, pass) => {
   vi.useFakeTimers()
   app = openAccountApp()
   forgetSentSmsCode()
   noteProvedPhone('+8613900000008')
+  pass(19 * 60_000)
   expect(open().form.phone).toBe('13900000008')
-  vi.advanceTimersByTime(20 * 60_000)
-  expect(open().form.phone).toBe('')
-  noteProvedPhone('+85291234567')
+  pass(60_000)
   expect(open().form.phone).toBe('')
   vi.useRealTimers()
+})
+
+it('has no number that nobody can sign in with, though a guest has just proved it', () => {
+  app = openAccountApp()
+  forgetSentSmsCode()
+  noteProvedPhone('+85291234567')
+  expect(open().form.phone).toBe('')
 })
