@@ -64,9 +64,15 @@ async function openPhone() {
       lanes,
       hooks: {},
     })
-    return { ...auth, askUser: () => auth.lanes.client.request('/api/v1/auth/me') }
+    const { request } = auth.lanes.client
+    return { ...auth, request, askUser: () => request('/api/v1/auth/me') }
   }
-  return { phone, start, order: (fault?: object) => backEnd.ask(fault ? 'POST' : 'DELETE', '/dev/faults', fault) }
+  return {
+    backEnd,
+    phone,
+    start,
+    order: (fault?: object) => backEnd.ask(fault ? 'POST' : 'DELETE', '/dev/faults', fault),
+  }
 }
 
 it('is still signed in though the answer and the store together take longer than a call may', async () => {
@@ -76,6 +82,38 @@ it('is still signed in though the answer and the store together take longer than
   await vi.advanceTimersByTimeAsync(40_000)
   Object.assign(phone, { answerMs: 20, fault: undefined })
   expect(await soon(start().restoreSessionState())).toEqual({ state: 'authenticated' })
+})
+
+/** The access token has ended, and nothing has been asked since. */
+async function comeBackAfterBreak() {
+  const { start, ...rest } = await openPhone()
+  const app = start()
+  expect(await soon(app.restoreSessionState())).toEqual({ state: 'authenticated' })
+  await vi.advanceTimersByTimeAsync(16 * 60_000)
+  return { app, ...rest }
+}
+
+it('accepts a role in the name of whoever does so as the first thing after a break', async () => {
+  const { app, backEnd } = await comeBackAfterBreak()
+  const { accessToken } = await backEnd.signInAs('heqingshan')
+  const order = { roleId: '孙女', expiresAt: new Date(Date.now() + 86_400_000).toISOString() }
+  const film = '/api/v1/promo-videos/asset-promo-village/cast-invitations'
+  const reply = await backEnd.send('POST', film, order, { Authorization: `Bearer ${accessToken}` })
+  const { invitationId, token: capability } = ((await reply.json()) as { data: Record<string, string> }).data
+
+  const consent = { authorizationConfirmed: true, authorizationEvidence: 'h5-explicit-portrait-authorization-v1' }
+  const body = JSON.stringify({ action: 'accept', capability, ...consent })
+  await soon(app.request(`/api/v1/cast-invitations/${invitationId}/respond`, { method: 'POST', body }))
+  const { data } = (await soon(app.request('/api/v1/cast-invitations/mine'))) as { data: { items: object[] } }
+  expect(data.items).toContainEqual(expect.objectContaining({ invitationId, state: 'accepted' }))
+})
+
+it.each([503, 429])('shows what is public after a break though the session is not renewed: %i', async (status) => {
+  const { app, order } = await comeBackAfterBreak()
+  await order({ does: 'refuse', status, path: '/api/v1/auth/refresh' })
+  expect(await soon(app.request('/api/v1/profiles/search?q='))).toMatchObject({ status: 200 })
+  await order()
+  expect(await soon(app.askUser())).toMatchObject({ status: 200 })
 })
 
 const NETWORK_FAULTS = [

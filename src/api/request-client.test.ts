@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { pause } from '@/lib/pause'
 import { forgetServerTime, serverNowMs } from '@/platform/clock'
+import { ApiClientError } from './api-client-error'
 import { copies, losses } from './own-changes'
 import { createRequestClient, type RequestClient, type RequestClientOptions } from './request-client'
 import type { ApiRequestOptions, SessionCoordination } from './request-types'
@@ -174,6 +175,73 @@ describe('a refused access token', () => {
     await vi.advanceTimersByTimeAsync(5000)
     expect(session.getRefreshToken()).toBe('r2')
     vi.useRealTimers()
+  })
+})
+
+describe('an access token that is about to end', () => {
+  const openEnding = (
+    renewal: () => Answer,
+    { secondsLeft = 4, ...options }: Partial<RequestClientOptions> & { secondsLeft?: number | null } = {},
+  ) => {
+    const accessExpiresAt = secondsLeft === null ? undefined : new Date(Date.now() + secondsLeft * 1000).toISOString()
+    const session = createSessionHolder('consumer', { accessToken: 'old', refreshToken: 'r1', accessExpiresAt })
+    // What is for everybody refuses nobody.
+    const answer = ({ path }: SentRequest): Answer => (path === REFRESH ? renewal() : {})
+    const { client, sent, sentTo } = openClient(answer, { ...options, session })
+    const readTokens = () => sent.filter(({ path }) => path !== REFRESH).map(({ headers }) => headers.Authorization)
+    return { client, sentTo, readTokens }
+  }
+  const noAnswer = (): never => {
+    throw new TypeError('The connection broke')
+  }
+
+  it('is renewed first, once for all that is asked and done', async () => {
+    const accessExpiresAt = '2020-01-01T00:00:00Z'
+    const { client, sentTo, readTokens } = openEnding(() => ({
+      body: { data: { accessToken: 'new', accessExpiresAt } },
+    }))
+    await Promise.all(tenRequests.map((path, place) => client.request(path, { method: place % 2 ? 'POST' : 'GET' })))
+    // It looks over here, since the clock is wrong.
+    await client.request('/items')
+    expect(readTokens()).toEqual(Array(11).fill('Bearer new'))
+    expect(sentTo(REFRESH)).toHaveLength(1)
+  })
+
+  const withoutLocks: SessionCoordination = {
+    ...waitingWindow,
+    synchronize: async () => undefined,
+    refresh: () => Promise.reject(new ApiClientError('refresh_failed', '暂时无法恢复登录，请重新登录当前窗口。')),
+  }
+
+  it.each<[string, () => Answer, Partial<RequestClientOptions>?]>([
+    ['a server in trouble', () => refusalReply(503, 'down')],
+    ['a server that asks for patience', () => refusalReply(429, 'rate_limited')],
+    ['a browser without its cookie', () => refusalReply(401, 'refresh_token_required'), { channel: 'web' }],
+    ['a browser without locks', () => renewed, { channel: 'web', sessionCoordination: withoutLocks }],
+  ])('is sent all the same with %s: what is for everybody stays readable', async (_name, renewal, options) => {
+    const { client, readTokens } = openEnding(renewal, options)
+    await Promise.all([client.request('/works/1'), client.request('/works/2')])
+    expect(readTokens()).toEqual(['Bearer old', 'Bearer old'])
+  })
+
+  it.each([
+    ['no answer', noAnswer, 'network_error'],
+    ['the end of the session', () => refusalReply(401, 'invalid_refresh_token'), 'refresh_failed'],
+  ])('is not sent after %s', async (_name, renewal, code) => {
+    const { client, readTokens } = openEnding(renewal)
+    await expect(client.request('/works/1', { method: 'POST' })).rejects.toMatchObject({ code })
+    expect(readTokens()).toEqual([])
+  })
+
+  it.each<[string, number | null, ApiRequestOptions, string | undefined]>([
+    ['lasts a little longer', 8, {}, 'Bearer old'],
+    ['has an end that nobody has told', null, {}, 'Bearer old'],
+    ['belongs to a call that takes it as it is', 4, { skipAuthRefresh: true }, 'Bearer old'],
+    ['is left out', 4, { auth: 'anonymous' }, undefined],
+  ])('is not renewed when it %s', async (_name, secondsLeft, options, token) => {
+    const { client, sentTo, readTokens } = openEnding(() => renewed, { secondsLeft })
+    await client.request('/works/1', options)
+    expect([readTokens(), sentTo(REFRESH)]).toEqual([[token], []])
   })
 })
 

@@ -1,12 +1,12 @@
 import { pause } from '@/lib/pause'
 import { randomHex } from '@/platform/random'
-import { ApiClientError, failureFacts, isRefreshRejected } from './api-client-error'
+import { ApiClientError, failureFacts, isOutcomeUnknown, isRefreshRejected } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
 import { createNativeFetcher } from './native-fetcher'
 import { noteOwnChange, waitForOwnChanges } from './own-changes'
 import type { ApiRequestOptions, ApiResponse } from './request-types'
 import { envelopeData, sendRequest, type OutgoingRequest, type ServerReply } from './send-request'
-import type { Realm, SessionHolder, SessionLease } from './session-holder'
+import { isTokenEnding, type Realm, type SessionHolder, type SessionLease } from './session-holder'
 import { createSessionRefresh, isGuestRefusal, type RefreshSettings } from './session-refresh'
 
 export type { ApiRequestOptions, ApiResponse, Channel, RequestFetcher, SessionCoordination } from './request-types'
@@ -84,8 +84,10 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
 
     const findToken = async (): Promise<string | undefined> => {
       await synchronize()
-      const waitsForRefresh = !skipAuthRefresh && refresh.isRunning()
-      return waitsForRefresh ? inSession(renew(undefined, signal)) : session.getAccessToken()
+      const held = session.getAccessToken()
+      if (skipAuthRefresh) return held
+      if (held && isTokenEnding(session)) return inSession(renewEnding(held, signal))
+      return refresh.isRunning() ? inSession(renew(undefined, signal)) : held
     }
 
     // Also another window may be asking just now who is there.
@@ -115,6 +117,21 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
       if (status >= 500 || isRefreshRejected(error)) throw error
       // It speaks of the renewal. What was asked for may well be there.
       throw new ApiClientError('refresh_failed', 'Session not renewed', { cause: error })
+    }
+  }
+
+  /**
+   * What is for everybody is answered with an ended token, too, but as to a guest: a 401 never comes. When the token just can't be
+   * renewed, the call leaves with it all the same, so that such pages stay readable.
+   */
+  async function renewEnding(accessToken: string, signal?: AbortSignal): Promise<string> {
+    try {
+      return await refresh.run(signal, accessToken)
+    } catch (error) {
+      const hasNoAnswer = failureFacts(error).status === undefined && isOutcomeUnknown(error)
+      const isSessionOver = isRefreshRejected(error) && !isGuestRefusal(settings, error)
+      if (hasNoAnswer || isSessionOver) throw error
+      return accessToken
     }
   }
 

@@ -1,4 +1,6 @@
 import { createListeners } from '@/lib/listeners'
+import { endOnArrival } from '@/platform/arrival'
+import { serverNowMs } from '@/platform/clock'
 
 export type Realm = 'consumer' | 'admin'
 
@@ -41,6 +43,13 @@ export interface SessionHolder {
   subscribe(listener: (event: SessionEvent) => void): () => void
 }
 
+/** An access token with less time left might end on its way to the server. */
+export const LEAST_TOKEN_MS = 5000
+
+/** False where nobody has told when it ends. */
+export const isTokenEnding = (session: SessionHolder, leastMs = LEAST_TOKEN_MS): boolean =>
+  Date.parse(session.getAccessExpiresAt() ?? '') - serverNowMs() <= leastMs
+
 export function createSessionHolder(realm: Realm, initial?: SessionRecord): SessionHolder {
   let current = initial && { ...initial }
   let generation = 0
@@ -64,7 +73,9 @@ export function createSessionHolder(realm: Realm, initial?: SessionRecord): Sess
         isCurrent,
         commit(record) {
           if (!isCurrent()) return false
-          current = { ...record }
+          // Otherwise a token that only looks over here would be renewed before each call.
+          const accessExpiresAt = record.accessExpiresAt && endOnArrival(record.accessExpiresAt, LEAST_TOKEN_MS)
+          current = { ...record, accessExpiresAt }
           listeners.tell({ type: 'session_updated', realm })
           return isCurrent()
         },

@@ -87,7 +87,10 @@ async function openWindow(readCode: (phone: string) => Promise<string>) {
   leadOnFromEndedSessions()
   await sessionRecovery.restore()
 
+  const ask = async (path: string) => (await auth.getConsumerApiClient().request(path)).data
+
   return {
+    ask,
     /** Where it went by itself. */
     opened,
     /** Whose window it is by its own account. */
@@ -95,10 +98,7 @@ async function openWindow(readCode: (phone: string) => Promise<string>) {
     /** As when it comes to the front. */
     look: () => sessionRecovery.retry(),
     /** Whose window it is for the service. */
-    async askUser(): Promise<unknown> {
-      const reply = await auth.getConsumerApiClient().request('/api/v1/auth/me')
-      return (reply.data as { userId: string }).userId
-    },
+    askUser: async (): Promise<unknown> => ((await ask('/api/v1/auth/me')) as { userId: string }).userId,
     async signIn(phone: string): Promise<boolean> {
       const sent = await sendSmsCode(phone, 'login')
       if (!sent.ok) return false

@@ -146,9 +146,11 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
 
   function adopt(token: string | undefined, marker: CookieSessionMarker, lease: SessionLease): boolean {
     const isStored = readMarker()?.revision === marker.revision
-    if (!token || !isStored || !isTokenOf(marker, token) || !lease.isCurrent()) return false
+    const claims = readAccessTokenClaims(token)
+    if (!token || !claims || !isStored || !isTokenOf(marker, token) || !lease.isCurrent()) return false
     known = marker
-    return silently(() => lease.commit({ accessToken: token }))
+    const accessExpiresAt = new Date(claims.exp * 1000).toISOString()
+    return silently(() => lease.commit({ accessToken: token, accessExpiresAt }))
   }
 
   async function adoptNewestToken(): Promise<void> {

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { serverNowMs } from '@/platform/clock'
 import { createUuid } from '@/platform/random'
+import { LEAST_TOKEN_MS } from '../session-holder'
 import { readAccessTokenClaims } from './access-token-claims'
 
 const markerSchema = v.object({
@@ -38,4 +39,4 @@ export function isTokenOf(marker: CookieSessionMarker, token: string | undefined
 
 /** Asked of a tab's own token only: one that has just been opened doesn't know the server's time yet, and uses what it is given. */
 export const isTokenOver = (token: string | undefined): boolean =>
-  (readAccessTokenClaims(token)?.exp ?? 0) * 1000 <= serverNowMs()
+  (readAccessTokenClaims(token)?.exp ?? 0) * 1000 - serverNowMs() <= LEAST_TOKEN_MS

@@ -37,6 +37,15 @@ it.each(endings)('stays where it says that there is %s, while the other window a
   expect(other.opened).toEqual([expect.stringContaining('/pages/auth/login?expired=1')])
 })
 
+it('knows a friend after a break in both windows, of which one has taken over the token of the other', async () => {
+  const { one, other } = await openTwoWindows()
+  for (const window of [other, one]) {
+    await vi.advanceTimersByTimeAsync(16 * 60_000)
+    const profile = await live(window.ask(`/api/v1/profiles/${personOf('heqingshan').userId}`))
+    expect(profile).toHaveProperty('viewerRelationship')
+  }
+})
+
 /** Whom each window believes in, and whom the service takes it for, once each has asked it something. */
 async function compare(windows: readonly BrowserWindow[]) {
   for (const window of windows) await live(window.look())
