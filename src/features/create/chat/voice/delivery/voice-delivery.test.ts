@@ -162,7 +162,7 @@ it('sends a message with the token that the phone has by then, and never for som
   expect(await client.request('/api/v1/creation/voice-messages/quote', { method: 'POST' })).toMatchObject({
     status: 200,
   })
-  // Other windows of a browser don't know when it ends.
+  // Not every server tells when it ends.
   vi.spyOn(getConsumerSession(), 'getAccessExpiresAt').mockReturnValue(undefined)
   await call('POST', '/dev/faults', { path: '/api/v1/creation/chats', does: 'refuse', status: 401, times: 1 })
   expect(await client.request('/api/v1/creation/chats')).toMatchObject({ status: 200 })
