@@ -7,8 +7,8 @@ import { createCookieSessionCoordinator } from './cookie-session-coordinator'
 
 const ORIGIN = 'https://api.tavlo.example'
 
-function tokenOf(userId: string, sid = 's1'): string {
-  const claims = JSON.stringify({ sub: userId, sid, realm: 'consumer', exp: 4_000_000_000 })
+function tokenOf(userId: string, exp = 4_000_000_000): string {
+  const claims = JSON.stringify({ sub: userId, sid: 's1', realm: 'consumer', exp })
   return `${btoa(claims).replace(/=+$/, '')}.${Math.random().toString(36).slice(2)}`
 }
 
@@ -106,6 +106,14 @@ it('refreshes once for two tabs whose token has run out', async () => {
   storage.fallBehind()
   setTimeout(() => (storage.old = undefined), 50)
   expect(await Promise.all([one.read(), other.read()])).toEqual(['ok', 'ok'])
+  expect(service.refreshes).toBe(1)
+})
+
+it('renews a token that is about to end, though both tabs still hold it', async () => {
+  const { one, service } = await openTwoSignedInTabs()
+  one.session.setSession({ accessToken: tokenOf(service.userId, Date.now() / 1000 + 3) })
+  await messagesArrive()
+  await one.restore()
   expect(service.refreshes).toBe(1)
 })
 
