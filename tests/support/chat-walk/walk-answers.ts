@@ -7,6 +7,7 @@ const AWAY_MS = [0, 300, 3000, 70_000]
 const SOON_MS = [0, 10, 30, 60, 300]
 /** Before the reply, with it, and while the chat is still being read with it. */
 const TYPING_AFTER_MS = [0, 300, 2000, 4000, 4100, 4500, 6000]
+const SAYING_AFTER_MS = [100, 300, 1000, 3000, 10_000]
 /** Of a spoken message whose call got lost, the page asks for two minutes before it offers to send it again. */
 const PATIENCE_MS = { write: 30_000, speak: 150_000 }
 
@@ -40,14 +41,17 @@ async function answer(walk: Walk, window: WalkWindow): Promise<string> {
   const { network, page } = window
   const manner = answering.isIn(0.3) ? 'speak' : 'write'
   const patienceMs = PATIENCE_MS[manner]
-  const lostIn = answering.pick([undefined, undefined, 0, 1, 2, 3])
+  const lostIn = answering.pick([undefined, undefined, 0, 1, 2, 3, 4, 5])
   network.lostIn = lostIn
+  network.isUnheard = manner === 'write' && lostIn !== undefined && answering.isIn(0.5)
   const words = String(await steps[manner](walk, window))
   log.push(`- answer ${window.id} ${manner} ${words} ${lostIn ?? ''}`)
   if (manner === 'speak') await typeOn(walk, window)
   await leaveNowAndThen(walk, window)
+  if (network.isUnheard) await sayMore(walk, window, words)
   await clock.pass(patienceMs)
   network.lostIn = undefined
+  network.isUnheard = false
   const taps = manner === 'speak' || lostIn !== undefined ? 3 : 0
   for (let tap = 0; tap < taps; tap += 1) {
     const offer = listOffers(page).find(({ label }) => label.endsWith(` ${words}`))
@@ -59,6 +63,18 @@ async function answer(walk: Walk, window: WalkWindow): Promise<string> {
     await clock.pass(patienceMs)
   }
   return words
+}
+
+/** Somebody goes on talking who has heard nothing of an answer that has arrived. */
+async function sayMore(walk: Walk, window: WalkWindow, words: string): Promise<void> {
+  const { clock, answering, server, log, faults } = walk
+  await clock.pass(answering.pick(SAYING_AFTER_MS) ?? 0)
+  window.network.lostIn = undefined
+  if (!server.messages.some((message) => message.words === words)) return
+  const more = String(await steps.write(walk, window))
+  log.push(`  went on with ${more}`)
+  await clock.pass(20_000)
+  if (server.outdated.has(more)) faults.push(`refused: ${more}`)
 }
 
 /** Begins a text while what was spoken is being answered, or soon after. It is sent later. */

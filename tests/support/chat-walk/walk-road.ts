@@ -13,12 +13,15 @@ export interface Network {
   badShare: number
   /** So many calls later a single one gets lost. */
   lostIn?: number
+  /** That call arrives all the same: only its answer gets lost, and those of all calls after it. */
+  isUnheard?: boolean
 }
 
 function isNextLost(network: Network): boolean {
   if (network.lostIn === undefined) return false
   const isNow = network.lostIn === 0
-  network.lostIn = isNow ? undefined : network.lostIn - 1
+  if (!isNow) network.lostIn -= 1
+  else if (!network.isUnheard) network.lostIn = undefined
   return isNow
 }
 
@@ -34,8 +37,9 @@ export function createRoad(chance: Chance, network: Network) {
     })
 
   return async function carry<Answer>(call: () => Answer): Promise<Awaited<Answer>> {
-    const fate = chance.isIn(network.badShare) ? chance.pick(FATES) : undefined
-    if (isNextLost(network) || fate === 'lost') {
+    const drawn = chance.isIn(network.badShare) ? chance.pick(FATES) : undefined
+    const fate = isNextLost(network) ? (network.isUnheard ? 'unanswered' : 'lost') : drawn
+    if (fate === 'lost') {
       await pause(30)
       throw offline()
     }

@@ -88,9 +88,14 @@ export function createTurnSending(
     }
   }
 
-  function readmit(admission: PendingTurn, text: string, { onSettled }: SendOptions): Errand | undefined {
+  function readmit(admission: PendingTurn, text: string, sent: SendOptions): Errand | undefined {
+    const { creationDeliveryRef, onSettled } = sent
     const errand = admittedErrand(admission)
     if (!errand || admission.text !== text || admission.chatId !== core.chatId()) return undefined
+    // The question is over that it was written down for.
+    if (errand.turn.creationDeliveryRef && !creationDeliveryRef) {
+      errand.turn = replaceMessage(errand.owner, errand.turn, { ...errand.turn, creationDeliveryRef })
+    }
     errand.onSettled = onSettled
     return errand
   }

@@ -1,5 +1,6 @@
 import { settleWithin } from '@/lib/settle-within'
 import type { DeliveryFact, DeliveryRead } from '../../chat/api/creation-chat-api'
+import type { CreationDeliveryItem } from '../../chat/creation-delivery-decode'
 import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import { wasSeenIn, type ReplyTarget } from './reply-targets'
@@ -74,12 +75,13 @@ export function createDeliveryFacts({ conversation }: Pick<ConversationRoom, 'co
       else void tell('rendered', target)
     },
     noteHeard: (target: ReplyTarget): void => void tell('playback_ended', target),
-    /** Whether the server takes an answer to this question. */
-    async mayAnswer(target: ReplyTarget): Promise<boolean> {
+    /** The question as it stands now. Null when the server takes no answer to it yet. */
+    async mayAnswer(target: ReplyTarget): Promise<CreationDeliveryItem | null> {
       // The connection may have been lost in the moment in which it was seen.
       if (reported.has(target.key)) void tell('rendered', target)
       const isShown = (await waitUntilSeen(target)) || (await askWhetherSeen(target))
-      return isShown && (await read(target))?.status === 'found' && target.isCurrent()
+      const question = isShown ? await read(target) : null
+      return question?.status === 'found' && target.isCurrent() ? question : null
     },
     /** For a question that the chat doesn't show any more. */
     async wasSeen(chatId: string, deliveryId: string): Promise<boolean> {

@@ -397,6 +397,55 @@ it('shows the next question to whoever answers one that is over, and takes their
   expect(await sendWritten(phone)).toBe(questionIn(phone)?.deliveryId)
 })
 
+/** The server takes an answer, and the phone doesn't hear of it. */
+async function answerUnheard(phone: Phone): Promise<void> {
+  await teller.call('/dev/faults', { path: `${ROOT}/chats/*/message-requests/*`, does: 'hang' })
+  const post = { path: `${ROOT}/chats/*/messages`, method: 'POST' }
+  await teller.call('/dev/faults', { ...post, does: 'drop-answer', times: 1 })
+  expect(await say(phone, '对')).toBe(true)
+  const path = `${ROOT}/chats/${phone.room.conversation.currentChatId.value}/creation-deliveries`
+  const { deliveryId } = questionIn(phone)!
+  await vi.waitFor(async () => expect((await teller.call(path)).currentDeliveryId).not.toBe(deliveryId))
+}
+
+/** The same aloud. */
+async function speakUnheard(phone: Phone): Promise<void> {
+  await answerElsewhere(phone)
+  phone.spoken.place({
+    clientRequestId: 'spoken',
+    chatId: phone.room.conversation.currentChatId.value!,
+    stage: 'delivering',
+    bubble: { voiceMessageId: 'spoken', durationMs: 1000, state: 'sending', recoveryPending: true },
+  })
+}
+
+async function failToSpeak(phone: Phone): Promise<void> {
+  await answerElsewhere(phone)
+  phone.spoken.place({
+    clientRequestId: 'spoken',
+    chatId: phone.room.conversation.currentChatId.value!,
+    stage: 'failed',
+    bubble: { voiceMessageId: 'spoken', durationMs: 1000, state: 'failed' },
+  })
+}
+
+it.each<[string, boolean, Step[]]>([
+  ['leaves as an ordinary text after a typed answer', true, [answerUnheard]],
+  ['leaves as an ordinary text after a spoken answer', true, [speakUnheard]],
+  ['is refused when another phone has answered, and a text here was never sent', false, [failToSay, answerElsewhere]],
+  ['is refused when another phone has answered, and a recording here was never sent', false, [failToSpeak]],
+])('what is said to a question whose end nobody has heard of %s', async (_name, isTaken, steps) => {
+  const phone = await openStory()
+  const { deliveryId } = await see(phone)
+  for (const step of steps) await step(phone)
+  expect(questionIn(phone)?.deliveryId).toBe(deliveryId)
+  teller.sent.length = 0
+  expect(await say(phone, '那把伞还在。')).toBe(isTaken)
+  expect(answers()).toEqual([isTaken ? undefined : deliveryId])
+  const said = phone.room.rows.value.find(({ content }) => content === '那把伞还在。')
+  expect(said?.status?.label).toBe(isTaken ? undefined : '当前问题已变化，原文已保留，请按当前问题重新输入')
+})
+
 it('takes the words of a button for no answer, also when others stand in the field', async () => {
   const phone = await openStory()
   await see(phone)

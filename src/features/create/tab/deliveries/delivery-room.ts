@@ -5,7 +5,7 @@ import type { ComposerText } from '../turns/composer-text'
 import type { TextTurn } from '../turns/text-turns'
 import type { Visit } from '../visit/visit'
 import { createDeliveryFacts } from './delivery-facts'
-import { openQuestions, questionAt, type Reading } from './readings'
+import { hasSaidBelow, openQuestions, questionAt, type Reading } from './readings'
 import { createReplyTargets, type ReplyTarget } from './reply-targets'
 import { createShownAssets } from './shown-assets'
 
@@ -59,10 +59,16 @@ export function createDeliveryRoom(visit: Visit, room: ConversationRoom, parts: 
 
   /** The text stands in the chat at once. It leaves when the server knows that its question was seen. */
   async function admit(text: string, target: ReplyTarget): Promise<SendOptions | null> {
+    const hasGoneOn = hasSaidBelow(room.rows.value, target.reply)
     const creationDeliveryRef = { deliveryId: target.deliveryId }
     const admission = await conversation.preparePendingTurn(text, creationDeliveryRef)
     const isHere = admission?.chatId === target.chatId && target.isCurrent()
-    return isHere && (await facts.mayAnswer(target)) ? { admission, creationDeliveryRef } : null
+    const question = isHere ? await facts.mayAnswer(target) : null
+    if (!admission || !question) return null
+    // Its writer has answered it before, and only the server's answer got lost. Otherwise another phone has: then the text is
+    // refused, as it could pass for a yes to the next question.
+    const isAnswered = !question.questionActive && hasGoneOn
+    return isAnswered ? { admission } : { admission, creationDeliveryRef }
   }
 
   return {
@@ -87,9 +93,10 @@ export function createDeliveryRoom(visit: Visit, room: ConversationRoom, parts: 
       const target = isAllowed() ? targets.of(questionAt(now, now)) : null
       return target ? { deliveryId: target.deliveryId } : undefined
     },
-    confirmRendered(chatId: string, deliveryId: string): Promise<boolean> {
+    async confirmRendered(chatId: string, deliveryId: string): Promise<boolean> {
       const target = targets.find(deliveryId)
-      return target?.chatId === chatId ? facts.mayAnswer(target) : facts.wasSeen(chatId, deliveryId)
+      if (target?.chatId !== chatId) return facts.wasSeen(chatId, deliveryId)
+      return (await facts.mayAnswer(target)) !== null
     },
     noteSeen(deliveryId: string): void {
       const target = targets.find(deliveryId)

@@ -1,3 +1,4 @@
+import type { ReplyBinding } from '../../chat/creation-delivery-decode'
 import { creationReplyDeliveryOf } from '../../chat/messages/delivery-binding'
 import type { BoundDelivery, ChatDisplayMessage } from '../../chat/messages/display-message'
 import { deliveriesReadAs } from '../../chat/messages/read-aloud-ref'
@@ -27,6 +28,19 @@ const isAmong = (rows: Rows, { seq, content }: ChatDisplayMessage): boolean =>
 /** The server has the message and works on its reply. */
 const isBeingAnswered = ({ status, voice }: ChatDisplayMessage): boolean =>
   (status?.kind === 'waiting' && !status.unconfirmedSend) || Boolean(voice?.agentProcessing && !voice.recoveryPending)
+
+/** Only this phone has it. */
+const isUnsent = ({ seq, userMessageEventId, status, voice }: ChatDisplayMessage): boolean => {
+  if (seq !== undefined || userMessageEventId !== undefined) return false
+  if (voice) return voice.state === 'uploading' || voice.state === 'failed'
+  return status?.kind === 'not-sent' || status?.action === 'resend'
+}
+
+/** Whether something was said below a reply, typed or spoken, that the server may have. */
+export function hasSaidBelow(rows: Rows, { seq }: ReplyBinding): boolean {
+  const below = rows.slice(rows.findIndex((row) => row.seq === seq) + 1)
+  return below.some((row) => row.role === 'user' && !isUnsent(row))
+}
 
 /**
  * The questions that can be answered, from the oldest. An explanation needs no answer. What was settled before anybody saw it can
