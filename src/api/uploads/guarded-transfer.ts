@@ -3,6 +3,7 @@ import { openLocalFile } from '@/platform/open-local-file'
 import { guardConsumerRequest } from '../consumer-auth'
 import { noteOwnChange } from '../own-changes'
 import { consumerService, type ServiceRuntime } from '../service-runtime'
+import { transferLimitMs } from './transfer-limit'
 import { throwIfAborted } from './upload-abort'
 
 export interface GuardedRequest extends HttpRequest {
@@ -51,12 +52,14 @@ export async function guardedRequest(
   }
 }
 
-/** Sends a picked or recorded file as a form. Any status is an answer. */
+/** Sends a picked file, mostly a picture, as a form. Any status is an answer. */
 export async function guardedUploadFile(upload: GuardedUpload): Promise<{ status: number; body: string }> {
   const { filePath, name, formData = {}, ...request } = upload
   const form = new FormData()
   for (const [field, value] of Object.entries(formData)) form.set(field, value)
-  form.set(name, await openLocalFile(filePath))
-  const { status, bytes } = await guardedRequest({ ...request, method: 'POST', body: form })
+  const file = await openLocalFile(filePath)
+  form.set(name, file)
+  const timeoutMs = transferLimitMs(file.size, true)
+  const { status, bytes } = await guardedRequest({ timeoutMs, ...request, method: 'POST', body: form })
   return { status, body: new TextDecoder().decode(bytes) }
 }

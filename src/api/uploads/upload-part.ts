@@ -1,6 +1,7 @@
 import { inOwnBuffer, inPieces } from '@/lib/bytes'
 import { sendHttp, type HttpResponse } from '@/platform/http'
 import { raceWithTimeout } from '../race-with-timeout'
+import { transferLimitMs } from './transfer-limit'
 import { uploadAbortError } from './upload-abort'
 
 export interface PartUpload {
@@ -8,7 +9,7 @@ export interface PartUpload {
   headers: Readonly<Record<string, string>>
   bytes: Uint8Array | ArrayBuffer
   signal?: AbortSignal
-  /** Anything but a number above 0 is no limit. */
+  /** Usually as long as a file of this size takes on a slow line. Anything but a number above 0 is no limit. */
   timeoutMs?: number
   /** Without it, a storage that names no ETag is taken at its word. */
   requireEtag?: boolean
@@ -27,13 +28,12 @@ class PartUploadError extends Error {
   }
 }
 
-const TIMEOUT_MS = 60_000
 /** The longest that a timer can wait: 24 days. */
 const NO_LIMIT_MS = 2 ** 31 - 1
 
 /** Puts bytes where the server said. Nothing but the granted headers goes along: the address is its own permission. */
 export async function uploadPart(upload: PartUpload): Promise<{ etag: string }> {
-  const { signal, timeoutMs = TIMEOUT_MS } = upload
+  const { signal, timeoutMs = transferLimitMs(upload.bytes.byteLength) } = upload
   const limitMs = Number.isFinite(timeoutMs) && timeoutMs > 0 ? timeoutMs : NO_LIMIT_MS
   const response = await raceWithTimeout((stop) => put(upload, limitMs, stop), {
     timeoutMs: limitMs,

@@ -1,6 +1,7 @@
 import { sha256Hex } from '@/lib/sha256'
 import { localFileModule } from '@/platform/local-file-module'
 import { abortableSleep, throwIfAborted, uploadAbortError } from './upload-abort'
+import { transferLimitMs } from './transfer-limit'
 import { uploadConnections } from './upload-connections'
 import { uploadPart } from './upload-part'
 import {
@@ -56,7 +57,7 @@ interface UploadRun extends Verification {
 
 /** Moves one local file to the server and gives the media that it has become there. */
 export function runUploadSession(options: UploadSessionOptions = {}) {
-  const { readBytes = readLocalFile, putPart = putGrantedPart, sleep = abortableSleep } = options
+  const { readBytes = readLocalFile, sleep = abortableSleep } = options
   const { maxPollAttempts = 20, pollIntervalMs = 500 } = options
 
   return async (declaration: UploadDeclaration): Promise<UploadedMedia> => {
@@ -70,7 +71,7 @@ export function runUploadSession(options: UploadSessionOptions = {}) {
       client,
       declaration,
       signal,
-      putPart,
+      putPart: options.putPart ?? putPartOf(mimeType),
       sleep,
       maxPollAttempts,
       pollIntervalMs,
@@ -192,5 +193,9 @@ async function readLocalFile(path: string): Promise<Uint8Array> {
   return readLocalFileBytes(path)
 }
 
-const putGrantedPart: UploadRun['putPart'] = ({ uploadUrl, headers }, bytes, signal) =>
-  uploadPart({ uploadUrl, headers, bytes, signal, requireEtag: true })
+const putPartOf =
+  (mimeType: string): UploadRun['putPart'] =>
+  ({ uploadUrl, headers }, bytes, signal) => {
+    const timeoutMs = transferLimitMs(bytes.length, mimeType.startsWith('image/'))
+    return uploadPart({ uploadUrl, headers, bytes, signal, timeoutMs, requireEtag: true })
+  }
