@@ -1,6 +1,9 @@
+import { onScopeDispose } from 'vue'
+import { pause } from '@/lib/pause'
 import { showToast } from '@/platform/messages'
 import { answeredVoiceEventIds } from '../../chat/messages/visible-messages'
 import type { createAutoReadTargetTracker } from '../../chat/speech/auto-read-target'
+import { soundListeners } from '../../chat/voice/archive/archive-work'
 import { startVoiceOutboxWorker } from '../../chat/voice/archive/voice-outbox-worker'
 import { readVoiceOutbox } from '../../chat/voice/outbox/voice-outbox-records'
 import { createPendingVoiceRecovery } from '../../chat/voice/sending/create-pending-voice-recovery'
@@ -22,6 +25,9 @@ interface RecoveryOptions {
   contexts: VoiceContexts
   replyTarget: ReturnType<typeof createAutoReadTargetTracker>
 }
+
+/** A server listens to a sound before it answers. */
+const LISTENING_MS = 5000
 
 /** Finds out what became of messages whose sending was cut off, and shows them in the open chat until then. */
 export function createVoiceRecovery({ visit, room, input, spoken, contexts, replyTarget }: RecoveryOptions) {
@@ -110,6 +116,21 @@ export function createVoiceRecovery({ visit, room, input, spoken, contexts, repl
     const preserveClientRequestIds = await findOpenAnswers(room, isCurrent)
     if (isCurrent()) pending.settle({ preserveClientRequestIds })
   }
+
+  /** A message that has failed for want of its sound may be answered once that has arrived late. */
+  async function lookAtFailed(): Promise<void> {
+    const isCurrent = visit.captureVisit()
+    for (const afterMs of [0, LISTENING_MS]) {
+      await pause(afterMs)
+      if (!isCurrent() || !principalUserId.value) return
+      await refreshFailedVoices(contexts(), principalUserId.value, conversation.isInTalk)
+      if (!isCurrent()) return
+      pending.sync()
+      pending.watch()
+    }
+  }
+
+  onScopeDispose(soundListeners.add(() => void lookAtFailed().catch(() => undefined)))
 
   return {
     pending,

@@ -1,6 +1,10 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { openCreationPhone } from '../../../../../tests/support/creation-phone'
+import { openVoicePhone, recordTone } from '../../../../../tests/support/voice-phone'
+import { putVoiceArchive } from '../../chat/voice/archive/voice-archives'
+import { startVoiceOutboxWorker, stopVoiceOutboxWorker } from '../../chat/voice/archive/voice-outbox-worker'
+import { createVoiceMessageApi } from '../../chat/voice/delivery/voice-message-api'
 import { putVoiceOutboxEntry, voiceOutboxStore } from '../../chat/voice/outbox/voice-outbox-records'
 import { createConversationRoom } from '../conversation/conversation-room'
 import { createOneAtATime } from '../story/one-at-a-time'
@@ -9,7 +13,10 @@ import { createVisit } from '../visit/visit'
 import { createSpokenTurns } from './spoken-turns'
 import { createVoiceRoom } from './voice-room'
 
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
 
 const told = {
   clientRequestId: 'r1',
@@ -77,4 +84,49 @@ it('shows no message as under way any more that another window has brought to it
   })
   page.stop()
   phone.close()
+})
+
+it.each([
+  ['at once', 0],
+  ['only after a while', 1],
+])('shows the answer to a message whose sound came too late, when the server tells of it %s', async (_when, times) => {
+  const phone = await openVoicePhone()
+  const page = effectScope()
+  await page.run(async () => {
+    const visit = createVisit()
+    const spoken = createSpokenTurns()
+    const room = createConversationRoom(visit, { rowSources: [spoken.addRows] })
+    const voice = createVoiceRoom(visit, room, { spoken, turns: createTextTurns(visit, room) })
+    visit.activity.show()
+    await room.restore()
+    const ownerId = room.conversation.principalUserId.value
+    const chatId = room.conversation.currentChatId.value ?? ''
+    const { clientRequestId, voiceMessageId, filePath, filename, mimeType, durationMs } = told
+    const message = { chatId, clientRequestId, voiceMessageId, streamSessionId: 's1', durationMs }
+    await createVoiceMessageApi()
+      .sendStreamVoiceMessage(message)
+      .catch(() => undefined)
+    const now = Date.now() + 60_000
+    vi.spyOn(Date, 'now').mockImplementation(() => now)
+    const hasFailed = { stage: 'failed', failureCode: 'creation_voice_input_timeout' } as const
+    putVoiceOutboxEntry(ownerId, { ...told, ...hasFailed, chatId, recordedAt: now, updatedAt: now })
+    await voice.recover()
+    const findRow = () => room.rows.value.findIndex((row) => row.voice?.voiceMessageId === voiceMessageId)
+    expect(room.rows.value[findRow()]?.voice).toMatchObject({ state: 'failed', canRetry: true, canDiscard: true })
+
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const look = { path: `/api/v1/creation/chats/*/voice-messages/${voiceMessageId}`, method: 'GET' }
+    if (times > 0) await phone.call('POST', '/dev/faults', { ...look, does: 'refuse', status: 503, times })
+    phone.files.set(filePath, recordTone(5))
+    const recording = { ownerId, voiceMessageId, chatId, filePath, filename, mimeType }
+    putVoiceArchive({ ...recording, state: 'pending', attempts: 0, retryAt: 0 })
+    startVoiceOutboxWorker()
+    await vi.waitFor(async () => {
+      await vi.advanceTimersByTimeAsync(1000)
+      const [said, answer] = room.rows.value.slice(findRow())
+      expect([said?.voice?.state, answer?.role]).toEqual(['ready', 'assistant'])
+    })
+  })
+  stopVoiceOutboxWorker()
+  page.stop()
 })

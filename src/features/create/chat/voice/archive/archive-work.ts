@@ -1,4 +1,5 @@
 import type { RequestClient } from '@/api/request-client'
+import { createListeners } from '@/lib/listeners'
 
 type Timer = ReturnType<typeof setTimeout>
 
@@ -16,6 +17,9 @@ export interface ArchiveWork {
 }
 
 export const archiveWork: ArchiveWork = { isEnabled: true, transfers: new Map(), passes: new Map() }
+
+/** Hear of each message that has got its sound. */
+export const soundListeners = createListeners()
 
 /** One run over the recordings of the signed-in person. */
 export interface ArchiveRun {

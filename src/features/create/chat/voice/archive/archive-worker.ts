@@ -6,7 +6,7 @@ import { releaseRecording } from '../outbox/own-recordings'
 import { isDiscardableVoiceFailure } from '../outbox/voice-failures'
 import { readVoiceOutbox } from '../outbox/voice-outbox-records'
 import { asRecord, trimmedText } from '../outbox/voice-readers'
-import { archiveWork, type ArchiveRun } from './archive-work'
+import { archiveWork, soundListeners, type ArchiveRun } from './archive-work'
 import { readArchiveSession } from './archive-sessions'
 import { uploadVoiceArchive } from './upload-voice-archive'
 import {
@@ -110,6 +110,7 @@ async function finishArchive(own: ArchiveRun, archive: VoiceArchive): Promise<vo
     if (!own.isActive()) return
     if (!mediaId) return checkpointVoiceArchive(archive, { retryAt: Date.now() + ASK_AGAIN_AFTER_MS })
     checkpointVoiceArchive(archive, { state: 'ready', mediaId, failureCode: undefined })
+    soundListeners.tell()
   }
   await releaseRecording(owner, filePath)
   removeVoiceArchive(owner, voiceMessageId)
