@@ -203,3 +203,55 @@ it.each(seedsOr([1]))(
 it.each(seedsOr([1, 51]))('leads there also for whoever is refused something for good (%i)', async (seed) => {
   expect(await makeFilms(seed, { refusals: 4 }), `after ${pressed.join(', ')}`).toEqual([1])
 })
+
+/** What lies on top comes last. */
+const findButton = (name: RegExp): HTMLButtonElement | undefined =>
+  [...document.querySelectorAll('button')].filter((one) => !one.disabled && name.test(one.textContent.trim())).at(-1)
+
+/** Takes the first candidate of each asset, and goes on until there is such a button. */
+async function goOnTo(name: RegExp): Promise<void> {
+  for (let step = 0; step < 60 && !findButton(name); step += 1) {
+    showPictures()
+    const next = findButton(WAY_ON) ?? document.querySelectorAll<HTMLElement>('.library-tile')[1]
+    next?.click()
+    await pass(1000)
+  }
+}
+
+const CONFIRM_ALL = /^确认全部资产$/
+async function chooseAll(): Promise<void> {
+  ;[chance, lossRate, lostBatches] = [createChance(1), 0, 0]
+  await openPage()
+  await goOnTo(CONFIRM_ALL)
+}
+
+const orderFault = (name: string, fault: object) =>
+  ask('/dev/faults', { path: `/api/v2/promo-creations/*/asset-workbench/${name}`, ...fault })
+const hidePersons = (times: number) => orderFault('person-uses', { method: 'GET', does: 'refuse', status: 503, times })
+const ALL_PERSONS = '角色资产2/2 已确认'
+
+it.each([
+  ['at once', 0],
+  ['though that can’t be read at first', 3],
+])('shows on the way back from the languages %s who plays whom', async (_, failures) => {
+  await chooseAll()
+  if (failures > 0) await hidePersons(failures)
+  await goOnTo(/^生成宣发视频$/)
+  document.querySelector<HTMLElement>('[aria-label=返回编辑资产]')?.click()
+  await pass(failures * 3000)
+  expect(document.body.textContent).toContain(ALL_PERSONS)
+})
+
+it('shows who plays whom also when the server refuses what it has taken before', async () => {
+  await ask('/dev/promos', { capabilities: { automatic_asset_handoff: false } })
+  await chooseAll()
+  await ask('/dev/promos', { pace: 0 })
+  await hidePersons(3)
+  for (const fault of [{ does: 'drop-answer' }, { does: 'refuse', status: 409 }]) {
+    await orderFault('asset-confirmation-snapshots', { ...fault, method: 'POST', times: 1 })
+    findButton(CONFIRM_ALL)?.click()
+    await pass(1000)
+  }
+  await pass(10_000)
+  expect(document.body.textContent).toContain(ALL_PERSONS)
+})

@@ -71,7 +71,7 @@ export function createPersonRecovery(options: RecoveryOptions) {
     const isDrawing = journal.pending.value?.kind === 'generate'
     const [use, others] = await Promise.all([
       unlessMissing(client.api.use(key), isDrawing ? isUseMissing : undefined),
-      isListed() ? undefined : client.api.uses({ activeOnly: isNewEntry }),
+      isListed() && uses.restored.value ? undefined : client.api.uses({ activeOnly: isNewEntry }),
     ])
     const items = others?.items.filter((one) => one.operation_key !== key) ?? []
     return { items: use ? [...items, use] : items, sequence: others?.sequence, key }

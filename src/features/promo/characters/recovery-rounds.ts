@@ -113,6 +113,12 @@ export function createRecoveryRounds(options: RoundOptions) {
   return {
     recover,
     schedulePoll,
+    /** Roles were given elsewhere. A round that is under way may tell how it was before that. */
+    async readUsesAgain(): Promise<void> {
+      await (forced.running() ?? plain.running())
+      uses.restored.value = false
+      await recover()
+    },
     /** What is on its way is no longer waited for. */
     stop(): void {
       stopPoll()

@@ -235,6 +235,28 @@ it('keeps a choice on the phone until all are sent together', async () => {
   expect(library.confirmedPreview).toBe(false)
 })
 
+it.each(['an older list is still on its way', 'somebody is being drawn'])(
+  'shows who was given a role elsewhere also when %s',
+  async (when) => {
+    const owner = await app.signIn('linwan')
+    const productionId = await app.produce('direct')
+    const { library, workspace } = await app.openReady(productionId, owner)
+    if (when === 'somebody is being drawn') await library.prepareGenerate('短发')
+    else {
+      await app.order({ path: app.pathOf(productionId, 'person-uses'), does: 'answer-late', delayMs: 300, times: 1 })
+      void library.recover()
+    }
+    const elsewhere = await app.openReady(productionId, owner, 'role-2')
+    await elsewhere.library.openLibraryItem('person-qinghe')
+    await elsewhere.library.confirm()
+    app.pass(5)
+    await elsewhere.library.recover()
+    workspace.value = elsewhere.workspace.value
+    await library.readUsesAgain()
+    expect(library.selectedPersons).toEqual({ 'role-2': 'person-qinghe' })
+  },
+)
+
 it('frees a role whose last confirmation never reached the server', async () => {
   const owner = await app.signIn('linwan')
   const productionId = await app.produce('direct')

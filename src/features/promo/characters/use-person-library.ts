@@ -82,6 +82,7 @@ export function createPersonLibraryController(context: PersonLibraryContext) {
     prepareRoleDisplay: roleThumbnails.prepare,
     prepareInitialPreviews: candidates.preparePreviews,
     prepareHistory: lifecycle.prepareHistory,
+    readUsesAgain: parts.rounds.readUsesAgain,
     historyReadFailed: lifecycle.historyReadFailed,
     hasInitialCandidate: candidates.has,
     loadInitialCandidate: candidates.load,

@@ -11,6 +11,8 @@ interface AdvanceParts {
   flow: FlowOf<'language' | 'workbenchError'>
   staging: FlowStaging
   applyWorkspace(workspace: PromoWorkspace): void
+  /** Finds out who plays whom by now. */
+  readPersons(): void
   /** Sheets, forms and taps that are still on their way belong to the assets. */
   closeAll(): void
   forgetBindings(): void
@@ -36,6 +38,8 @@ export function createFlowAdvance({ core, flow, staging, ...parts }: AdvancePart
     if (capabilities.automatic_asset_handoff) lastHandoffRef = handoffOf(facts)?.ref ?? lastHandoffRef
     parts.forgetBindings()
     parts.closeAll()
+    // Not only on the way back to the assets: their cards would be empty for a moment.
+    parts.readPersons()
     // A creator who has gone on from the assets stays at the step that they have reached.
     const reached = phaseOf(flow.stage) === 'start' ? flow.stage : 'language'
     core.goTo(hasVideoBegun(facts) ? 'generation' : reached, { isPreparingAssets: isPreparing })

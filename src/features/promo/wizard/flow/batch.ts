@@ -18,6 +18,8 @@ interface BatchParts {
   /** The assets can still be tapped on, or the creator waits on the language screen. */
   isInSight(): boolean
   applyWorkspace(workspace: PromoWorkspace): void
+  /** Finds out who plays whom by now. */
+  readPersons(): void
   goToVideo(facts: VideoFacts, isPreparing?: boolean): void
   noteReview(isNeeded: boolean): void
   forgetBindings(): void
@@ -56,6 +58,7 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
     const workspace = await workbench.workspace(true)
     if (!isCurrent()) return null
     parts.applyWorkspace(workspace)
+    parts.readPersons()
     return workspace
   }
 

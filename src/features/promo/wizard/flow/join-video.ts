@@ -13,6 +13,7 @@ export function joinVideo(parts: FlowParts): void {
   const goToVideo = (facts: VideoFacts, isPreparing = false) => parts.advance.goToVideo(facts, isPreparing)
   const settled = () => parts.polling.settled()
   const forgetBindings = () => parts.bindings.forget()
+  const readPersons = () => void parts.persons.readUsesAgain()
 
   parts.staging = createStagedChoices({
     core,
@@ -20,7 +21,6 @@ export function joinVideo(parts: FlowParts): void {
     noteFailure,
     restoreTile: (choice, isCurrent) => parts.objects.restoreConfirmationTile(choice, isCurrent),
     restoreImages: (choice, isCurrent) => parts.persons.restoreConfirmationImages(choice, isCurrent),
-    readPersons: () => void parts.persons.prepareHistory(),
   })
 
   parts.advance = createFlowAdvance({
@@ -28,6 +28,7 @@ export function joinVideo(parts: FlowParts): void {
     flow,
     noteFailure,
     applyWorkspace,
+    readPersons,
     forgetBindings,
     settled,
     staging: parts.staging,
@@ -40,6 +41,7 @@ export function joinVideo(parts: FlowParts): void {
     flow,
     noteFailure,
     applyWorkspace,
+    readPersons,
     goToVideo,
     forgetBindings,
     settled,

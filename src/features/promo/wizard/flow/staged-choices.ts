@@ -26,8 +26,6 @@ interface StagingParts {
   flow: FlowOf<never>
   restoreTile(choice: StagedAsset, isCurrent: () => boolean): Promise<PromoAssetTile | null>
   restoreImages(choice: StagedPersonConfirmation, isCurrent: () => boolean): Promise<PersonImages>
-  /** Finds out who plays whom by now. */
-  readPersons(): void
   noteFailure(error: unknown): void
 }
 
@@ -124,7 +122,6 @@ export function createStagedChoices({ core, flow, noteFailure, ...parts }: Stagi
       if (outdated.length === 0) return []
       flow.workbench?.dropLocalConfirmations(new Set(outdated.map(({ operationKey }) => operationKey)))
       readAgain()
-      if (outdated.some(isPerson)) parts.readPersons()
       return outdated.map(({ name }) => name)
     },
     clear(): void {

@@ -51,13 +51,13 @@ function openRoad(answers: object, phone = createPhone()) {
     noteFailure,
     restoreTile: async () => null,
     restoreImages: async () => ({}),
-    readPersons: ignore,
   })
   const advance = createFlowAdvance({
     core,
     flow,
     staging,
     applyWorkspace,
+    readPersons: ignore,
     noteFailure,
     closeAll: ignore,
     forgetBindings: ignore,
@@ -70,6 +70,7 @@ function openRoad(answers: object, phone = createPhone()) {
     flow,
     staging,
     applyWorkspace,
+    readPersons: ignore,
     noteFailure,
     goToVideo,
     noteReview,
