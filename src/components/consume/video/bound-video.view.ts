@@ -122,8 +122,11 @@ export function bindVideo({ surface, root, receipt, taken, call }: BoundVideoOpt
       // A video pauses right before it says that it has ended, and one that failed is made to. Neither is a pause.
       if (!video.ended && !videoFailureOf(video)) emit({ type: 'pause' })
     })
-    on('waiting', tell('waiting'))
-    on('waiting', () => diagnose('waiting'))
+    on('waiting', () => {
+      // One that has only been woken waits for nothing but its viewer.
+      if (!video.paused) tell('waiting')()
+      diagnose('waiting')
+    })
     on('ended', () => {
       will.forget()
       progress.flush()

@@ -90,7 +90,10 @@ it('starts with a tap where the phone lets a video start only inside of it', asy
   isInTap = true
   document.body.click()
   isInTap = false
+  // Before a tap a phone has hardly loaded anything.
+  video.tell('waiting')
   expect(video.paused).toBe(true)
+  expect(told).not.toContain('1 waiting')
   command(2, { type: 'play' })
   expect(video.paused).toBe(false)
 })
