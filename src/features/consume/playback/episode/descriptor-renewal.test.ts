@@ -136,6 +136,15 @@ it('plays on at once when its viewer comes back after the addresses have ended, 
   expect([server.asked, lastOrder(playback)]).toEqual([2, 'rain-540p-1: pause'])
 })
 
+it('has a fresh address for the tap that a phone saving power has waited for while the old one ended', async () => {
+  const { server, playback, fail } = await watch()
+  fail('html5_play_rejected')
+  sleep(playback, 11)
+  await pass(0)
+  playback.surface.value?.handlers.ready()
+  expect([server.asked, lastOrder(playback)]).toEqual([1, 'rain-540p-2: play from 20'])
+})
+
 it('gets fresh addresses in time when the phone has slept for a part of their life', async () => {
   const { server, playback } = await watch()
   sleep(playback, 5)

@@ -1,3 +1,4 @@
+import { isTapAwaited } from '@/components/consume/player-states'
 import type { AppVisibility } from '@/platform/app-visibility'
 import { serverNowMs } from '@/platform/clock'
 import { RENEWAL_LEAD_MS, type PlaybackDescriptor } from '../../content/playback-descriptor'
@@ -80,15 +81,18 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
     const { mediaId, mediaGeneration, state: playerState } = player
     const isOnVideo = mediaId === previous.mediaId && mediaGeneration === previous.generation
     const holdsVideo = ['preparing', 'ready', 'playing', 'buffering', 'failed'].includes(playerState)
+    const isHeldBack = heldBack === previous
     const positionSeconds = core.resumePosition()
     state.descriptor = fresh
     state.descriptorState = toDescriptorState(fresh)
     state.canRetry = false
     schedule()
+    // A tap starts only the very video that waits for it, and its old address would break off at once.
+    const needsSource = isNeeded ? holdsVideo : isHeldBack && isTapAwaited(player)
     // A video that plays is left alone: what it has loaded stays good.
-    if (isNeeded && isOnVideo && holdsVideo) core.bindSource(fresh, source, positionSeconds)
+    if (needsSource && isOnVideo) core.bindSource(fresh, source, positionSeconds)
     // One that the phone has paused, as when earphones are pulled out, waits for its viewer.
-    else if (heldBack === previous) core.synchronize()
+    else if (isHeldBack) core.synchronize()
     else core.publish()
     return true
   }
