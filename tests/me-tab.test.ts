@@ -77,3 +77,14 @@ it('shows whole lines on the cards of stories in large text, and opens one where
   // The card may still move: pictures and styles come after it.
   await expect.poll(besideItsButtons).toMatch(/^查看.*详情$/)
 })
+
+it('says in whole words on the cards of premieres that their times are Beijing’s, on a phone abroad', async () => {
+  const context = await openContext({ width: 360, height: 640 })
+  await context.addInitScript(() => void (Date.prototype.getTimezoneOffset = () => 480))
+  const page = await context.newPage()
+  await page.goto(`${developmentOrigin()}/dev/screens/phone.html?screen=MineCards&state=premieres`)
+  const note = page.getByText('（北京时间）')
+  await note.first().waitFor()
+  const isCut = await note.evaluateAll((notes) => notes.map((one) => one.scrollWidth > one.clientWidth))
+  expect(isCut).not.toContain(true)
+})
