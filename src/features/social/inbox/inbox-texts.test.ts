@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { publicShareOrigin } from '@/lib/share-url'
 import type { ConversationSummary, NotificationItem } from './inbox-records'
 import { buildNotificationRows, conversationPreview, formatHubTime, notificationText } from './inbox-texts'
@@ -68,4 +68,13 @@ it('lists the newest first, and what people did apart', () => {
     { cursor: 1, hot: false, unreadCount: 1 },
   ])
   expect(buildNotificationRows(notices, 'interaction')).toHaveLength(1)
+})
+
+it('tells when a notice came by the clock that the phone has now, also after a flight', () => {
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const timeIn = (zone: string): string | undefined => {
+    vi.stubEnv('TZ', zone)
+    return buildNotificationRows([notice({ createdAt: '2026-05-03T06:05:00Z' })], 'all')[0]?.time
+  }
+  expect([timeIn('Asia/Shanghai'), timeIn('America/Los_Angeles')]).toEqual(['5/3 14:05', '5/2 23:05'])
 })
