@@ -33,17 +33,26 @@ it('has a cover drawn whose first request was lost, pays for it once, and takes 
 })
 
 it.each([
-  ['video', `/pages/me/drama-publish-editor?dramaId=${DRAMA}`, '**/cover'],
-  ['story', '/pages/create/novel-editor?novelId=novel-sample-early', '**/cover'],
-  ['told story', '/pages/create/story-info-editor?assetId=novel-sample-adopted', '**/cover-candidates/upload'],
+  ['video', `/pages/me/drama-publish-editor?dramaId=${DRAMA}`, '/cover'],
+  ['story', '/pages/create/novel-editor?novelId=novel-sample-early', '/cover'],
+  ['told story', '/pages/create/story-info-editor?assetId=novel-sample-adopted', '/cover-candidates/upload'],
 ])(
   'hands in no %s without the cover that is still on its way when its editor is opened again',
   async (_, path, call) => {
     const { page } = await openApp({ as: 'heqingshan', path })
     const button = (name: string) => page.locator('.page:not([inert])').getByRole('button', { name, exact: true })
-    let arrive: () => void = () => undefined
-    const hasArrived = new Promise<void>((resolve) => (arrive = resolve))
-    await page.route(call, (route) => hasArrived.then(() => route.continue()))
+    const isUploading = page
+      .locator('.page:not([inert])')
+      .getByText(/正在上传封面…|处理中…/)
+      .first()
+    // In the page: `page.route` misses one upload in three.
+    await page.evaluate((end) => {
+      const send = window.fetch
+      window.fetch = async (address, ...more) => {
+        if (String(address).endsWith(end)) await new Promise((resolve) => addEventListener('arrive', resolve))
+        return send(address, ...more)
+      }
+    }, call)
 
     await button('上传图片').tap()
     const [album] = await Promise.all([
@@ -51,18 +60,16 @@ it.each([
       page.getByRole('button', { name: '从相册选择' }).tap(),
     ])
     await album.setFiles({ name: 'cover.png', mimeType: 'image/png', buffer: await page.screenshot() })
-    await Promise.all([page.waitForRequest(call), page.getByRole('button', { name: '确认上传封面' }).tap()])
+    await page.getByRole('button', { name: '确认上传封面' }).tap()
+    await isUploading.waitFor()
     await tapAfterSheet(button('返回'))
     await button('保存').waitFor({ state: 'detached' })
     await page.waitForSelector('.page-stack:not(.is-changing)')
     await page.evaluate((hash) => void (location.hash = hash), path)
 
-    await page
-      .getByText(/正在上传封面…|处理中…/)
-      .first()
-      .waitFor()
+    await isUploading.waitFor()
     expect(await button('保存').isDisabled()).toBe(true)
-    arrive()
+    await page.evaluate(() => dispatchEvent(new Event('arrive')))
     await expect.poll(() => button('保存').isEnabled()).toBe(true)
     // The picture of the screen is narrower than any cover.
     const cover = page.locator('.page:not([inert]) .cover img').first()
