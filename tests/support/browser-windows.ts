@@ -12,7 +12,8 @@ export type BrowserWindow = Awaited<ReturnType<typeof openWindow>>
 export function openBrowser() {
   vi.useFakeTimers({ now: Date.parse('2026-12-24T12:00:00Z') })
   vi.stubGlobal('__PHONE__', false)
-  vi.stubGlobal('BroadcastChannel', createChannels())
+  const channels = createChannels()
+  vi.stubGlobal('BroadcastChannel', channels)
   Object.defineProperty(window.navigator, 'locks', { value: createLocks(), configurable: true })
   onTestFinished(() => void Reflect.deleteProperty(window.navigator, 'locks'))
   window.localStorage.clear()
@@ -37,7 +38,7 @@ export function openBrowser() {
     const codes = (await backEnd.ask('GET', '/dev/sms-codes')) as { phone: string; code: string }[]
     return codes.find((one) => one.phone === phone)?.code ?? ''
   }
-  return { ...backEnd, openWindow: () => live(openWindow(readCode)) }
+  return { ...backEnd, channels, openWindow: () => live(openWindow(readCode)) }
 }
 
 /** Lets time pass until something is done. It stands still while modules are loaded, which takes long on a busy machine. */
@@ -133,13 +134,16 @@ async function openWindow(readCode: (phone: string) => Promise<string>) {
 function createChannels() {
   const open = new Set<Channel>()
   class Channel {
+    /** A window that sleeps in the background hears of everything when it wakes. */
+    static delayMs = 0
     onmessage?: (event: { data: unknown }) => void
     constructor(readonly name: string) {
       open.add(this)
     }
     postMessage(data: object): void {
       for (const other of open) {
-        if (other !== this && other.name === this.name) setTimeout(() => open.has(other) && other.onmessage?.({ data }))
+        if (other === this || other.name !== this.name) continue
+        setTimeout(() => open.has(other) && other.onmessage?.({ data }), Channel.delayMs)
       }
     }
     close(): void {

@@ -177,7 +177,8 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
       if (!held) return
       const operation = begin(session.captureSession())
       check(operation)
-      adopt(message.accessToken, marker, operation.lease)
+      // A tab that has slept in the background hears of it only now.
+      if (!isTokenOver(message.accessToken)) adopt(message.accessToken, marker, operation.lease)
     } else if (marker.state === 'cleared' && held) {
       endSession()
     }

@@ -37,6 +37,6 @@ export function isTokenOf(marker: CookieSessionMarker, token: string | undefined
   return claims.sub === marker.ownerId && claims.sid === marker.sessionId
 }
 
-/** Asked of a tab's own token only: one that has just been opened doesn't know the server's time yet, and uses what it is given. */
+/** Asked only by a tab that holds a token: one that has just been opened doesn't know the server's time yet, and uses what it is given. */
 export const isTokenOver = (token: string | undefined): boolean =>
   (readAccessTokenClaims(token)?.exp ?? 0) * 1000 - serverNowMs() <= LEAST_TOKEN_MS

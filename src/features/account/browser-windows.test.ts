@@ -46,6 +46,17 @@ it('knows a friend after a break in both windows, of which one has taken over th
   }
 })
 
+it('knows a friend in a window that wakes long after the other one has renewed the token', async () => {
+  const { browser, one, other } = await openTwoWindows()
+  await vi.advanceTimersByTimeAsync(16 * 60_000)
+  browser.channels.delayMs = 16 * 60_000
+  await live(one.askUser())
+  browser.channels.delayMs = 0
+  await vi.advanceTimersByTimeAsync(16 * 60_000)
+  const profile = await live(other.ask(`/api/v1/profiles/${personOf('heqingshan').userId}`))
+  expect(profile).toHaveProperty('viewerRelationship')
+})
+
 /** Whom each window believes in, and whom the service takes it for, once each has asked it something. */
 async function compare(windows: readonly BrowserWindow[]) {
   for (const window of windows) await live(window.look())
