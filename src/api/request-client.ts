@@ -142,7 +142,7 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
   return {
     realm: session.realm,
     request,
-    refreshSession: (signal, storedRefreshToken) => refresh.run(signal, undefined, storedRefreshToken),
+    refreshSession: (signal, storedRefreshToken) => refresh.run(signal, session.getAccessToken(), storedRefreshToken),
   }
 }
 

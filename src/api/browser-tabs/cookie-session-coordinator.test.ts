@@ -117,6 +117,14 @@ it('renews a token that is about to end, though both tabs still hold it', async 
   expect(service.refreshes).toBe(1)
 })
 
+it('renews a token before its time for a call that takes long', async () => {
+  const { one, other, service } = await openTwoSignedInTabs()
+  await one.restore()
+  await messagesArrive()
+  expect(service.refreshes).toBe(1)
+  expect(other.session.getAccessToken()).toBe(service.validToken)
+})
+
 it('knows somebody again after a reload, also while the page asks for something as soon as it hears of them', async () => {
   const { openTab, signIn } = openBrowser()
   const before = openTab()
