@@ -175,8 +175,11 @@ it('asks nothing about voices for a minute in which nobody speaks, also while on
   await lockScreen(telling)
   await expect.poll(() => rows(1), SLOW).toEqual([OFFERED])
   await page.clock.install()
+  // A start looks once what became of it.
+  const hasLooked = page.waitForResponse(/\/voice-messages\//)
   await page.reload()
   await expect.poll(() => rows(1), SLOW).toEqual([OFFERED])
+  await hasLooked
   await page.waitForLoadState('networkidle')
   const asked: string[] = []
   page.on('request', (request) => asked.push(new URL(request.url()).pathname))
