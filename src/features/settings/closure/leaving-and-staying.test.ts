@@ -44,6 +44,12 @@ it('lets somebody leave whose web view has sent their wish once more by itself',
   expect(phone.opened.at(-1)).toBe('relaunch /pages/me/account-closure')
 })
 
+it('leads home whoever goes back before the page knows how their leaving stands', async () => {
+  await askToLeave()
+  await phone.open(useAccountClosure).result.back()
+  expect(phone.opened.at(-1)).toBe('relaunch /pages/consume/home')
+})
+
 async function openClosure() {
   const { result: page, show } = phone.open(useAccountClosure)
   await vi.waitFor(() => expect(page.state.isLoading).toBe(false))

@@ -1,4 +1,5 @@
 import { computed, reactive } from 'vue'
+import { hasPendingAccountClosure } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { hasConsumerSession, requireConsumerSession } from '@/features/account/session-guard'
 import { tellFailure } from '@/features/account/tell-failure'
@@ -113,7 +114,8 @@ export function useAccountClosure() {
 
     back(): Promise<NavigationOutcome> {
       if (state.isCanceledHere) return openSignIn()
-      if (state.closure) return relaunchPage('/pages/consume/home')
+      // Its other pages lead here again.
+      if (state.closure || hasPendingAccountClosure()) return relaunchPage('/pages/consume/home')
       return goUp('/pages/me/account-security')
     },
 
