@@ -256,17 +256,28 @@ it('drops the answer to a request whose session ended quietly', async () => {
 
 const picture = new Uint8Array([0xff, 0xd8, 0xff])
 const jpeg = { 'Content-Type': 'image/jpeg; q=1' }
+const webPage = { 'Content-Type': 'text/html' }
 
 it.each<[string, ApiRequestOptions, Answer, unknown]>([
   ['the envelope', {}, { body: { data: [1], other: 2 } }, [1]],
   ['an empty reply', {}, { status: 204 }, undefined],
-  ['a reply that is no JSON', {}, { body: '<html>' }, undefined],
+  ['a reply that is no JSON', {}, { body: 'fine' }, undefined],
+  ['an empty reply that is called a web page', {}, { body: '', headers: webPage }, undefined],
+  ['JSON that is called a web page', {}, { body: { data: [1] }, headers: webPage }, [1]],
   ['the whole reply', { responseMode: 'raw' }, { body: { items: [1] } }, { items: [1] }],
   ['a picture', { responseMode: 'image' }, { body: picture, headers: jpeg }, picture],
   ['JSON instead of a picture', { responseMode: 'image' }, { body: { state: 'drawing' } }, { state: 'drawing' }],
 ])('reads %s', async (_name, options, answer, data) => {
   const { client } = openClient(() => answer)
   expect((await client.request('/items', options)).data).toEqual(data)
+})
+
+it.each<[number, object]>([
+  [200, { code: 'network_error', status: undefined }],
+  [503, { code: 'unknown_error', status: 503 }],
+])('takes a web page with status %i for no yes', async (status, failure) => {
+  const { client } = openClient(() => ({ status, body: '\n <!DOCTYPE html>' }))
+  await expect(client.request('/works/1:submit', { method: 'POST' })).rejects.toMatchObject(failure)
 })
 
 it('tells a refused picture by its JSON error', async () => {

@@ -49,7 +49,11 @@ export async function sendRequest(
     )
     const isOk = reply.status >= 200 && reply.status < 300
     const isPicture = responseMode === 'image' && isOk && contentTypeOf(reply) === 'image/jpeg'
-    const body = isPicture ? reply.bytes : parseJson(new TextDecoder().decode(reply.bytes))
+    const text = isPicture ? '' : new TextDecoder().decode(reply.bytes)
+    // A company's proxy, or a page that protects or replaces the server, answers "fine" in its place. Only the text tells: many
+    // servers call an empty answer, or even JSON, "text/html".
+    if (isOk && /^\s*</.test(text)) throw new Error('A web page came in place of an answer')
+    const body = isPicture ? reply.bytes : parseJson(text)
     // Not every browser may read the header that tells the time, and it tells only the second.
     noteServerTime(toldTimeOf(envelopeData(body)) || toldTimeOf(body), sentAtMs)
     return { status: reply.status, isOk, headers: reply.headers, body }
