@@ -135,3 +135,30 @@ it('dims what would send nothing, also while the first word is still being forme
   await type(' ', false)
   expect(seen).toEqual([true, false, false, true])
 })
+
+it('leaves a word alone that is still being formed, and keeps it when it is done', async () => {
+  await show('popup')
+  const field = stack.get('textarea')
+  const seen: string[] = []
+  // Safari takes the letters out and puts the word in before it says that the word is done.
+  for (const written of ['y', 'yu', '', '雨']) {
+    field.element.value = written
+    field.element.dispatchEvent(new InputEvent('input', { isComposing: true }))
+    await nextDrawing()
+    seen.push(`${field.element.value}|${text.value}`)
+  }
+  await field.trigger('compositionend')
+  seen.push(`${field.element.value}|${text.value}`)
+  expect(seen).toEqual(['y|', 'yu|', '|', '雨|', '雨|雨'])
+})
+
+it('forgets letters that never became a word once it is closed', async () => {
+  await show('popup')
+  const field = stack.get('textarea')
+  field.element.value = 'yu'
+  field.element.dispatchEvent(new InputEvent('input', { isComposing: true }))
+  await show()
+  await show('popup')
+  expect(stack.get('textarea').element.value).toBe('')
+  expect(stack.get('[role=dialog] [type=submit]').classes()).toContain('popup__send--idle')
+})
