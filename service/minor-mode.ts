@@ -50,6 +50,8 @@ export const minorModeRoutes: Routes = {
   'POST /api/v1/minor-mode/enable': signedIn(({ world, account, body }) => {
     if (!isPin(body.pin) || body.pin !== body.confirmation) throw new Refusal(400, 'validation_error', '两次输入不一致')
     const minorMode = accountOf(world, account.userId)
+    // A child would choose a PIN of their own, and end the mode with it.
+    if (minorMode.enabled) throw new Refusal(409, 'minor_mode_already_enabled', '未成年人模式已开启')
     minorMode.enabled = true
     minorMode.pinHash = hashOf(body.pin)
     startRound(minorMode)

@@ -41,7 +41,9 @@ beforeEach(async () => {
   await manageMinorMode({ action: 'enable', pin, confirmation: pin })
 })
 
-afterEach(() => {
+afterEach(async () => {
+  losses = []
+  await manageMinorMode({ action: 'disable', pin })
   app.close()
   forgetEverything()
   vi.useRealTimers()

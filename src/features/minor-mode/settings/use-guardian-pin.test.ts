@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { nextTick } from 'vue'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
+import { minorModeStatus } from '../minor-mode-state'
 import { refreshMinorModeStatus } from '../minor-mode-status'
 import { useGuardianPin } from './use-guardian-pin'
 
@@ -19,13 +20,34 @@ async function type(isDisabling: boolean, pin: string, confirmation = '') {
   Object.assign(form.confirmation, { value: confirmation })
   await nextTick()
   await form.submit()
-  return { error: form.error.value, pin: form.pin.value, isOn: form.isOn.value }
+  return { error: form.error.value, pin: form.pin.value, isOn: form.isOn.value, isDisabling: form.isDisabling.value }
 }
 
 it('begins the mode with a new PIN, and ends it with the same one', async () => {
   expect(await type(false, '1a2b3c4d5', '1234')).toMatchObject({ error: '', isOn: true })
   expect(await type(true, '4321')).toMatchObject({ error: '监护密码不正确，请重新输入', pin: '4321' })
   expect([await type(true, '1234'), done]).toMatchObject([{ error: '' }, 2])
+})
+
+it('asks who opens the form for a new PIN while the mode is on for the one that is set', async () => {
+  await type(false, '1234', '1234')
+  const answer = { error: '监护密码不正确，请重新输入', isDisabling: true }
+  expect(await type(false, '4321', '4321')).toMatchObject(answer)
+  expect(await type(false, '1234')).toMatchObject({ error: '', isDisabling: true, isOn: false })
+  expect(minorModeStatus.value?.enabled).toBe(false)
+})
+
+it('asks for the PIN that is set as soon as it is known that the mode is on, and keeps that PIN', async () => {
+  await refreshMinorModeStatus()
+  const form = useGuardianPin(false, () => (done += 1))
+  await phone.call('/api/v1/minor-mode/enable', { pin: '1234', confirmation: '1234' })
+  Object.assign(form.pin, { value: '4321' })
+  Object.assign(form.confirmation, { value: '4321' })
+  await nextTick()
+  await form.submit()
+  await nextTick()
+  expect([done, form.isDisabling.value, form.pin.value]).toEqual([0, true, ''])
+  expect(await type(true, '1234')).toMatchObject({ error: '' })
 })
 
 it.each([

@@ -1,53 +1,63 @@
-import { ref, shallowRef, watch } from 'vue'
+import { computed, ref, shallowRef, watch } from 'vue'
 import { minorModeCredentialMessage } from '../minor-mode-credential'
 import { manageMinorMode } from '../minor-mode-management'
+import { minorModeEnabled } from '../minor-mode-state'
 import { tellFailure } from '@/features/account/tell-failure'
 
 const LENGTH = 4
 const digitsOf = (typed: string): string => typed.replace(/\D/g, '').slice(0, LENGTH)
 
 /** Asks for the PIN that ends the mode, or for a new one with which it begins. */
-export function useGuardianPin(isDisabling: boolean, done: () => void) {
+export function useGuardianPin(mayOnlyDisable: boolean, done: (isOn: boolean) => void) {
   const pin = ref('')
   const confirmation = ref('')
   const error = shallowRef('')
   const isBusy = shallowRef(false)
+  const isDone = shallowRef(false)
+  /** While the mode is on, nobody sets a new PIN: with it, a child would end the mode. A change doesn't turn its own form. */
+  const isDisabling = computed<boolean>((before) => {
+    const isHeld = before !== undefined && (isBusy.value || isDone.value)
+    return isHeld ? before : mayOnlyDisable || minorModeEnabled.value
+  })
   /** The mode has just begun. */
-  const isOn = shallowRef(false)
+  const isOn = computed(() => isDone.value && !isDisabling.value)
 
+  watch(isDisabling, empty)
   watch([pin, confirmation], () => {
     pin.value = digitsOf(pin.value)
     confirmation.value = digitsOf(confirmation.value)
     error.value = ''
   })
 
+  function empty(): void {
+    pin.value = ''
+    confirmation.value = ''
+  }
+
   function check(): string {
     if (pin.value.length < LENGTH) return '请输入 4 位数字密码'
-    return isDisabling || confirmation.value === pin.value ? '' : '两次输入的监护密码不一致'
+    return isDisabling.value || confirmation.value === pin.value ? '' : '两次输入的监护密码不一致'
   }
 
   async function submit(): Promise<void> {
     if (isBusy.value) return
-    if (isOn.value) return done()
+    if (isDone.value) return done(isOn.value)
     error.value = check()
     if (error.value) return
     isBusy.value = true
     const changing = manageMinorMode(
-      isDisabling
+      isDisabling.value
         ? { action: 'disable', pin: pin.value }
         : { action: 'enable', pin: pin.value, confirmation: confirmation.value },
     )
     const problem = changing.then(() => '', minorModeCredentialMessage)
     error.value = await tellFailure('未成年人模式', problem, () => true)
+    isDone.value = !error.value
     isBusy.value = false
-    if (error.value) return
-    if (!isDisabling) {
-      isOn.value = true
-      pin.value = ''
-      confirmation.value = ''
-    }
-    done()
+    if (!isDone.value) return
+    if (isOn.value) empty()
+    done(isOn.value)
   }
 
-  return { pin, confirmation, error, isBusy, isOn, submit }
+  return { pin, confirmation, error, isBusy, isDisabling, isOn, submit }
 }
