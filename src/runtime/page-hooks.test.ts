@@ -1,11 +1,24 @@
-import { mount } from '@vue/test-utils'
-import { expect, it, vi } from 'vitest'
+import { flushPromises, mount } from '@vue/test-utils'
+import { afterEach, expect, it, vi } from 'vitest'
 import { getStartupGate } from '@/features/consume/home/startup-gate'
+import { writeMinorModeSubject } from '@/features/minor-mode/marker'
 import { createMinorModeState, minorMode } from '@/features/minor-mode/minor-mode-state'
+import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
 import { messages } from '@/platform/messages/message-state'
 import { goBack, openPage, PageStack, relaunchPage, startPageHost, topPage } from '@/platform/page-host'
 import { signInAs, signOut } from '../../tests/support/account-app'
 import { installSharedPageHooks } from './page-hooks'
+
+afterEach(() => {
+  signOut()
+  writeMinorModeSubject('')
+  Object.assign(minorMode.state, createMinorModeState().state)
+})
+
+function answerMinorMode(enabled: boolean): void {
+  const status = { enabled, roundStartedAtMs: 0, remainingMs: 600_000, serverTimeMs: Date.now() }
+  vi.stubGlobal('fetch', async () => Response.json({ data: status }))
+}
 
 it.each([
   [false, 'pages/consume/search'],
@@ -14,8 +27,7 @@ it.each([
   let finishStart = (): void => undefined
   const isFinished = new Promise<void>((resolve) => (finishStart = resolve))
   vi.spyOn(getStartupGate(), 'whenFinished').mockReturnValue(isFinished)
-  const status = { enabled, roundStartedAtMs: 0, remainingMs: 600_000, serverTimeMs: Date.now() }
-  vi.stubGlobal('fetch', async () => Response.json({ data: status }))
+  answerMinorMode(enabled)
   startPageHost({ pages: () => () => Promise.resolve({ default: {} }), hooks: {} })
   const removeHooks = installSharedPageHooks()
   await relaunchPage('/pages/consume/search')
@@ -24,10 +36,24 @@ it.each([
   finishStart()
   await vi.waitFor(() => expect(minorMode.state.status).toBeDefined())
   await vi.waitFor(() => expect(topPage()?.route).toBe(route))
-
   removeHooks()
-  signOut()
-  Object.assign(minorMode.state, createMinorModeState().state)
+})
+
+it.each([
+  ['pages/consume/search', 'pages/consume/home'],
+  // Its form leads on by itself.
+  ['pages/auth/login', 'pages/auth/login'],
+])('leads a child whose session comes late from %s to %s', async (route, shownInTheEnd) => {
+  answerMinorMode(true)
+  startPageHost({ pages: () => () => Promise.resolve({ default: {} }), hooks: {} })
+  const removeHooks = installSharedPageHooks()
+  await relaunchPage(`/${route}`)
+  await flushPromises()
+  signInAs('ana')
+  await refreshMinorModeStatus()
+  await flushPromises()
+  expect(topPage()?.route).toBe(shownInTheEnd)
+  removeHooks()
 })
 
 function leaveApp(isHidden: boolean): void {

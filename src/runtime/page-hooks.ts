@@ -1,5 +1,7 @@
+import { watch } from 'vue'
 import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { isRouteAllowedInMinorMode, minorModeRedirect } from '@/features/minor-mode/minor-mode-gate'
+import { minorModeStatus } from '@/features/minor-mode/minor-mode-state'
 import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
 import { withQuery } from '@/lib/query'
 import { applyAppFontSize } from '@/platform/app-font-runtime'
@@ -20,7 +22,8 @@ export function installSharedPageHooks(): () => void {
     if (page === shownPage && page !== topPage()) cancelPageQuestion()
   }
 
-  return addPageHooks({
+  const stopFollowing = watch(() => minorModeStatus.value?.enabled, followMinorMode)
+  const removeHooks = addPageHooks({
     load: () => applyAppFontSize(),
     show(page) {
       shownPage = page
@@ -43,6 +46,10 @@ export function installSharedPageHooks(): () => void {
       neighbours.welcomeReward?.pageHide(page)
     },
   })
+  return () => {
+    stopFollowing()
+    removeHooks()
+  }
 }
 
 /**
@@ -50,13 +57,24 @@ export function installSharedPageHooks(): () => void {
  * bootstrap's business: a locked device would otherwise open the sign-in page before the session is restored.
  */
 async function recheckMinorMode(page: PageRecord): Promise<void> {
-  const gate = getStartupGate()
-  await gate.whenFinished()
+  await getStartupGate().whenFinished()
   // Not before: of who has become known meanwhile it would have read nothing, and they would be sent home.
   await refreshMinorModeStatus()
+  if (topPage()?.route === page.route) await leaveForbiddenPage()
+}
+
+/** The page stands already when a child's session comes late, or their mode is switched on elsewhere. */
+async function followMinorMode(isOn?: boolean): Promise<void> {
+  if (!isOn) return
+  await getStartupGate().whenFinished()
+  // The sign-in leads on by itself.
+  if (!isAtSignIn()) await leaveForbiddenPage()
+}
+
+async function leaveForbiddenPage(): Promise<void> {
   const top = topPage()
-  if (top?.route !== page.route || isRouteAllowedInMinorMode(`/${page.route}`)) return
-  const redirect = minorModeRedirect(withQuery(`/${page.route}`, top.options))
+  if (!top || isRouteAllowedInMinorMode(`/${top.route}`)) return
+  const redirect = minorModeRedirect(withQuery(`/${top.route}`, top.options))
   if (redirect) await relaunchPage(redirect)
   else if (isRouteAllowedInMinorMode(HOME)) await switchTab(HOME)
   // The start may ask for the sign-in already, and then it also knows what follows.
