@@ -38,7 +38,6 @@ async function start(): Promise<void> {
     import('@/features/account/fetch-consumer-profile'),
   ])
   accountConnections.fetchConsumerProfile = fetchConsumerProfile
-  app.open(APPLY)
   await pass(2500)
 }
 
@@ -93,8 +92,10 @@ it.each(seedsOr([9, 21, 55]))(
       const refusal = { path: MONEY, method: 'POST', does: 'refuse', status: 409, code: 'unheard_of', times: 1 }
       if (step < 20 && chance.isIn(0.5)) await creator.call('/dev/faults', refusal)
       if (step < 20 && chance.isIn(0.1)) await start()
-      await askForMoney()
+      // The app may have told them as it started. What they ask for after that is another wish.
       hasRead = isTold()
+      if (!hasRead) await askForMoney()
+      hasRead ||= isTold()
       await fetch('http://localhost/dev/faults', { method: 'DELETE' })
     }
     await pass(100_000)
