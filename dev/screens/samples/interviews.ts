@@ -149,6 +149,7 @@ export default {
         loading: { context: unread, loading: true },
         failed: { context: unread, loading: false, unread: true, statusMessage: '采访邀请读取失败，请检查网络' },
         expired: { context: unread, loading: false, statusMessage: '邀请已过期' },
+        answered: { context: unread, loading: false, statusMessage: '邀请已使用，无法再次回答', answered: true },
       },
     },
   ),

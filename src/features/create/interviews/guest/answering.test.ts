@@ -226,6 +226,27 @@ it.each([401, 403, 429])(
   },
 )
 
+it("leads from a closed invitation to the words that were written for it, and to nobody else's", async () => {
+  const readInvitation = (inviteId: string) => openPageSetup(useAcceptPage, { inviteId }).result
+  becomeKnown()
+  const page = await visit('invite-used')
+  page.edit(TOLD)
+  const { state, openAnswer } = readInvitation('invite-used')
+  const other = readInvitation('invite-expired').state
+  await vi.waitFor(() => expect([state.isLoading, other.isLoading]).toEqual([false, false]))
+  expect([state.statusMessage, state.hasAnswer, other.hasAnswer]).toEqual(['邀请已使用，无法再次回答', true, false])
+  await openAnswer()
+  expect(app.opened.at(-1)).toContain('/pages/h5/h5-chat?inviteId=invite-used')
+  expect((await visit('invite-used')).state.session.draftText).toBe(TOLD)
+
+  getConsumerSession().clearSession()
+  const late = readInvitation('invite-used').state
+  await vi.waitFor(() => expect(late.isLoading).toBe(false))
+  expect(late.hasAnswer).toBe(false)
+  becomeKnown()
+  await vi.waitFor(() => expect(late.hasAnswer).toBe(true))
+})
+
 it("keeps a guest's words once: for a day what was sent, for a week what they haven't finished", async () => {
   vi.useFakeTimers({ now: Date.now(), toFake: ['Date'] })
   await order({ path: ANSWERS, does: 'drop-request', times: 1 })

@@ -1,6 +1,8 @@
-import { shallowReactive } from 'vue'
+import { onScopeDispose, shallowReactive } from 'vue'
 import { goUp, onLoad, openPage } from '@/platform/page-host'
 import type { InterviewQuestion } from '../interview-records'
+import { readAnswerDraft } from '../invitation/answer-draft'
+import { answerRecoveryStore } from '../invitation/answer-recovery'
 import {
   applyInviteDecision,
   confirmAuthorization,
@@ -8,6 +10,7 @@ import {
   isSessionComplete,
   type InterviewAnswerSession,
 } from '../invitation/answer-session'
+import { captureInterviewScope, subscribeInterviewScope } from '../invitation/interview-scope'
 import { forgetOldWords } from '../invitation/old-words'
 import { resolveInterviewInvite } from '../invitation/resolve-invite'
 
@@ -60,6 +63,8 @@ export function useAcceptPage() {
     statusMessage: '',
     /** The invitation couldn't be read, and may be asked for again. */
     isUnread: false,
+    /** The phone has words of theirs for this invitation, also when it takes none any more. */
+    hasAnswer: false,
   })
   let session: InterviewAnswerSession | undefined
   let isSample = false
@@ -70,6 +75,7 @@ export function useAcceptPage() {
     Object.assign(state, { isLoading: true, isUnread: false, statusMessage: '' })
     session = createAnswerSession(inviteId)
     const result = await resolveInterviewInvite({ inviteId, visualSeed: isSample, simulate })
+    await lookForAnswer()
     state.isLoading = false
     state.isUnread = !result.ok
     if (!result.ok) return void (state.statusMessage = result.message)
@@ -86,6 +92,16 @@ export function useAcceptPage() {
     if (decision.kind !== 'ready') state.statusMessage = session.message || '邀请不可用'
   }
 
+  async function lookForAnswer(): Promise<void> {
+    if (!session) return
+    const { inviteId } = session
+    const scope = captureInterviewScope()
+    const sent = await answerRecoveryStore.read(inviteId, scope).catch(() => null)
+    if (scope.current()) state.hasAnswer = sent !== null || readAnswerDraft(inviteId, scope) !== ''
+  }
+
+  const openAnswer = (inviteId = '') => openPage('/pages/h5/h5-chat', { inviteId, visualSeed: isSample && '1' })
+
   onLoad((query) => {
     void forgetOldWords()
     isSample = query.visualSeed === '1'
@@ -96,6 +112,9 @@ export function useAcceptPage() {
     state.statusMessage = link.problem
   })
 
+  // A browser may learn late who is looking.
+  onScopeDispose(subscribeInterviewScope(() => void lookForAnswer()))
+
   return {
     state,
     retry: () => read(),
@@ -103,8 +122,9 @@ export function useAcceptPage() {
       if (!session || state.isLoading || state.statusMessage) return
       session = confirmAuthorization(session)
       if (isSessionComplete(session)) return
-      await openPage('/pages/h5/h5-chat', { inviteId: session.inviteId, visualSeed: isSample && '1' })
+      await openAnswer(session.inviteId)
     },
+    openAnswer: () => openAnswer(session?.inviteId),
     async leave(): Promise<void> {
       await goUp('/pages/h5/app-download')
     },

@@ -1,9 +1,8 @@
 import { computed, onScopeDispose } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
-import { writeClipboard } from '@/platform/clipboard'
 import { isServerTimeKnown } from '@/platform/clock'
-import { showToast } from '@/platform/messages'
 import { goUp, onHide, onLoad, onShow, onUnload } from '@/platform/page-host'
+import { copyAnswer } from '../copy-answer'
 import { keepAnswerDraft, readAnswerDraft } from '../invitation/answer-draft'
 import { answerRecoveryStore } from '../invitation/answer-recovery'
 import {
@@ -137,11 +136,7 @@ export function useAnswerPage() {
       core.show({ ...session, draftText, phase: session.phase === 'ready' ? 'chatting' : session.phase })
       keepDraft(draftText)
     },
-    /** For an answer that this invitation takes no more. */
-    async copy(): Promise<void> {
-      const isCopied = await writeClipboard(state.session.draftText)
-      showToast({ text: isCopied ? '回答已复制' : '复制失败，请长按文字复制' })
-    },
+    copy: () => copyAnswer(state.session.draftText),
     async leave(): Promise<void> {
       await goUp('/pages/h5/h5-accept', { inviteId })
     },

@@ -1,14 +1,15 @@
 import * as v from 'valibot'
 import { createKeptWords } from '@/features/account/kept-words'
 import { createDraft, followAnswer, type SelfAnswerDraft } from './self-answer-draft'
-import type { SelfAnswer } from './self-answer-records'
+import type { SelfInterviewQuestion } from './self-answer-records'
 
 const words = createKeptWords('interview-answer', v.object({ text: v.string(), revision: v.number() }))
 const placeOf = (interviewId: string, questionId: string): string => `${interviewId} ${questionId}`
 
 /** What its author was writing, also before the app was closed. Sending it needs a new confirmation. */
-export function takeUpDraft(interviewId: string, questionId: string, answer: SelfAnswer | null): SelfAnswerDraft {
-  const draft = createDraft(answer)
+export function takeUpDraft(interviewId: string, question: SelfInterviewQuestion): SelfAnswerDraft {
+  const { questionId } = question
+  const draft = createDraft(question.answer)
   const kept = words.read(placeOf(interviewId, questionId))
   if (!kept) return draft
   // It was on its way when the app was closed, and has arrived.
@@ -17,7 +18,7 @@ export function takeUpDraft(interviewId: string, questionId: string, answer: Sel
     return draft
   }
   Object.assign(draft, kept)
-  followAnswer(draft, answer)
+  followAnswer(draft, question)
   return draft
 }
 

@@ -1,4 +1,4 @@
-import type { SelfAnswer, SelfAnswerSubmission } from './self-answer-records'
+import type { SelfAnswer, SelfAnswerSubmission, SelfInterviewQuestion } from './self-answer-records'
 
 export interface SelfAnswerDraft {
   text: string
@@ -22,13 +22,18 @@ export const createDraft = (answer: SelfAnswer | null): SelfAnswerDraft => ({
   pending: null,
 })
 
+const LOOK_AGAIN = '已读取最新回答，请核对后重新确认提交。'
+
 /** What was typed stays, but has to be confirmed anew once there is another answer than the one it was based on. */
-export function followAnswer(draft: SelfAnswerDraft, answer: SelfAnswer | null): void {
+export function followAnswer(draft: SelfAnswerDraft, { answer, canAnswer }: SelfInterviewQuestion): void {
+  if (draft.pending) return
   const revision = answer?.revision ?? 0
-  if (draft.pending || draft.revision === revision) return
-  draft.revision = revision
-  draft.confirmed = false
-  draft.message = '已读取最新回答，请核对后重新确认提交。'
+  if (draft.revision !== revision) {
+    draft.revision = revision
+    draft.confirmed = false
+    draft.message = LOOK_AGAIN
+  }
+  if (!canAnswer && draft.message === LOOK_AGAIN) draft.message = ''
 }
 
 /** The answer is the one that was sent, and nothing else. */

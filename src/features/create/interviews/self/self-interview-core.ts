@@ -97,10 +97,10 @@ export function createSelfInterviewCore(readScope: () => SessionScope, changed: 
       const { interviewId, questions } = interview
       const own = drafts.get(interviewId) ?? new Map<string, SelfAnswerDraft>()
       drafts.set(interviewId, own)
-      for (const { questionId, answer } of questions) {
-        const draft = own.get(questionId)
-        if (draft) followAnswer(draft, answer)
-        else own.set(questionId, takeUpDraft(interviewId, questionId, answer))
+      for (const question of questions) {
+        const draft = own.get(question.questionId)
+        if (draft) followAnswer(draft, question)
+        else own.set(question.questionId, takeUpDraft(interviewId, question))
       }
       const isStillAsked = questions.some(({ questionId }) => questionId === view.activeQuestionId)
       const activeQuestionId = isStillAsked ? view.activeQuestionId : (questions[0]?.questionId ?? '')

@@ -1,8 +1,10 @@
+import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
 import type { FaultOrder } from '../../../../../service/fault-orders'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
+import InterviewScreen from './InterviewScreen.vue'
 import { decodeSelfInterview } from './self-answer-records'
 import { createSelfAnswersClient } from './self-answers-client'
 import { createSelfInterviewController } from './self-interview-controller'
@@ -111,6 +113,28 @@ it('keeps what was typed when another phone has answered meanwhile', async () =>
   expect(page.draft()).toMatchObject({ text: TOLD, revision: 1, confirmed: false, message })
   await page.tell(TOLD)
   expect(page.answer()).toBe(TOLD)
+})
+
+it('leaves an author their words when a relative was the first to answer', async () => {
+  const page = await open()
+  const screen = mount(InterviewScreen, { props: { view: page.snapshot() } })
+  await order({ ...PUT, does: 'drop-request' })
+  await order({ ...READ, does: 'drop-request' })
+  await page.tell(TOLD)
+  const { token } = await phone.call('/api/v1/interview-invites/invite-open/exchange', {})
+  const ids = { invitationId: 'filed-invite-open', interviewId: UMBRELLA, questionId: 'question-1' }
+  const theirs = { clientRequestId: 'iv-0123456789abcdef', text: '我先答。', authorizationConfirmed: true }
+  await phone.call('/api/v1/invites/interviews/answers', { ...ids, ...theirs, capability: token })
+  await page.check()
+  await screen.setProps({ view: page.snapshot() })
+  expect(screen.text()).toContain(`待确认的本人回答${TOLD}`)
+
+  const again = await open()
+  await screen.setProps({ view: again.snapshot() })
+  expect(screen.text()).toMatch(new RegExp(`当前已有回答我先答。未提交的本人回答${TOLD}复制回答$`))
+  const copy = screen.findAll('button').find((button) => button.text() === '复制回答')
+  await copy?.trigger('click')
+  expect(screen.emitted('copy')).toEqual([[TOLD]])
 })
 
 it('knows its own answer again when the phone has sent it twice', async () => {
