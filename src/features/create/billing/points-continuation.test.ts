@@ -42,6 +42,7 @@ it.each([
   { ...turn, kind: 'voice' },
   { ...turn, ownerId: '' },
   // A yes of which nobody knows how old it is.
+  { ...turn, kind: 'background-start' },
   { ...turn, kind: 'writing', contractKey: 'k1' },
 ])('passes over what can never go on: %j', (record) => {
   const key = 'lumo.creation-points-continuation.v1'

@@ -12,8 +12,14 @@ const step = {
   startIntentId: textIfGiven,
 }
 
-/** Later its author may have given the story up, so the contract waits for another yes. */
+/** Later its author may have given the story up, so it waits for another yes. */
 const YES_LIFE_MS = 24 * 3_600_000
+
+/** By `Date.now()`. */
+const yesStamp = v.pipe(
+  v.number(),
+  v.check((stamp) => ageMs(stamp) <= YES_LIFE_MS),
+)
 
 const recordSchema = v.variant('kind', [
   v.object({ ...step, kind: v.literal('turn'), requestId: nonEmpty, taskId: textIfGiven, voiceMessageId: textIfGiven }),
@@ -21,6 +27,8 @@ const recordSchema = v.variant('kind', [
   v.object({
     ...step,
     kind: v.literal('background-start'),
+    /** When its author went to buy points for it. */
+    givenAt: yesStamp,
     requestId: textIfGiven,
     taskId: textIfGiven,
     voiceMessageId: textIfGiven,
@@ -39,11 +47,8 @@ const recordSchema = v.variant('kind', [
     ...step,
     kind: v.literal('writing'),
     contractKey: nonEmpty,
-    /** By `Date.now()`, when its author has said it. */
-    givenAt: v.pipe(
-      v.number(),
-      v.check((stamp) => ageMs(stamp) <= YES_LIFE_MS),
-    ),
+    /** When its author has said it. */
+    givenAt: yesStamp,
     requestId: textIfGiven,
     taskId: textIfGiven,
     voiceMessageId: textIfGiven,

@@ -1,9 +1,12 @@
-import { afterEach, expect, it } from 'vitest'
-import { effectScope, nextTick, shallowRef } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { effectScope, type EffectScope, nextTick, shallowRef } from 'vue'
 import { notifyPointsArrived } from '@/features/wallet/points-arrived'
+import { steadyStorage } from '@/platform/steady-storage'
+import { findPointsContinuation } from '../../../billing/points-continuation'
 import { createPointsShortage, type RefusedVoice } from './points-shortage'
 
-const page = effectScope()
+let page: EffectScope
+beforeEach(() => void (page = effectScope()))
 afterEach(() => page.stop())
 
 it('asks somebody who buys no points once in a visit, and again when they try once more or have some', async () => {
@@ -32,4 +35,22 @@ it('asks somebody who buys no points once in a visit, and again when they try on
   expect(await refuse('fourth')).toBe(false)
   pageEpoch += 1
   expect(await refuse('fifth')).toBe(true)
+})
+
+it('begins a story for a day after its teller went to buy points, however long ago they were told', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const letHoursPass = (hours: number) => vi.setSystemTime(Date.now() + hours * 3_600_000)
+  const isWaiting = () => findPointsContinuation(steadyStorage, 'owner', { kind: 'background-start' }) !== null
+  const scope = { isActive: () => true, ownerId: () => 'owner', chatId: () => 'chat', context: () => ({}) }
+  const conversation = { pointsRequirement: shallowRef<unknown>(null), isInTalk: () => true }
+  const shortage = page.run(() => createPointsShortage(scope as never, { conversation } as never))!
+  conversation.pointsRequirement.value = { requirement: { mode: 'background', startIntentId: 'intent' } }
+  await nextTick()
+  letHoursPass(50)
+  shortage.purchase()
+  letHoursPass(23)
+  expect(isWaiting()).toBe(true)
+  letHoursPass(2)
+  expect(isWaiting()).toBe(false)
+  vi.useRealTimers()
 })

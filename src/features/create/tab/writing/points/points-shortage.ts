@@ -82,7 +82,7 @@ export function createPointsShortage(
   function turnRecord(requirement: PointsShortfall, requestId?: string): PointsContinuationRecord | null {
     const step = { ownerId: scope.ownerId(), chatId: scope.chatId(), startIntentId: requirement.startIntentId }
     if (!step.ownerId || !step.chatId) return null
-    if (requirement.mode === 'background') return { ...step, kind: 'background-start', requestId }
+    if (requirement.mode === 'background') return { ...step, kind: 'background-start', requestId, givenAt: Date.now() }
     return requestId ? { ...step, kind: 'turn', requestId } : null
   }
 
@@ -123,6 +123,8 @@ export function createPointsShortage(
       if (!shortfall.value) return
       const { ownerId, chatId } = refused ?? {}
       const isHere = ownerId === scope.ownerId() && conversation.isInTalk(chatId)
+      // They may have been told days ago, and want the story now.
+      if (refused?.kind === 'background-start') refused = { ...refused, givenAt: Date.now() }
       const key = refused && isHere ? savePointsContinuation(steadyStorage, refused) : undefined
       if (key) setContinuationReturn(scope.ownerId(), key)
       close()
