@@ -1,6 +1,7 @@
 import { computed, readonly, shallowRef, type Ref } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { tellFailure } from '@/features/account/tell-failure'
+import { noteCoverUpload } from '@/features/create/publishing/covers/uploads-under-way'
 import { promoReviewOf } from '@/features/create/works/promo-states'
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { titleInMarks } from '@/lib/work-title'
@@ -72,6 +73,12 @@ export function usePromoCover(
       if (!url) return toast({ text: '这条宣发视频还没有原海报' })
       pending.value = isOriginal(video.value) && !isUncertain ? undefined : { kind: 'original', url }
     },
+    /** The cover that was chosen on a page that was closed. If it fails, its owner hears of it from there. */
+    async awaitEarlier(saving: Promise<unknown>): Promise<void> {
+      isSaving.value = true
+      await saving
+      isSaving.value = false
+    },
     /** Gives the video with its new cover; the same one when there is nothing to save, and nothing when it fails. */
     async save(): Promise<PromoVideoMeta | undefined> {
       const [owned, choice] = [video.value, pending.value]
@@ -81,7 +88,7 @@ export function usePromoCover(
       isSaving.value = true
       const isUpload = choice.kind === 'upload'
       const saving = isUpload ? uploadPromoCover(owned.assetId, choice.filePath) : restorePromoCover(owned.assetId)
-      const result = await tellFailure(titleInMarks(owned.title || '宣发视频'), saving)
+      const result = await tellFailure(titleInMarks(owned.title || '宣发视频'), noteCoverUpload(owned.assetId, saving))
       isSaving.value = false
       isUncertain = !result.ok
       if (!isCurrent() || !result.ok) return undefined

@@ -37,6 +37,7 @@ async function open() {
     },
     view: result.view,
     selectOriginal: result.selectOriginalCover,
+    save: result.saveInfo,
     submit: () => Promise.all([result.submitForReview(), pass()]),
   }
 }
@@ -107,6 +108,28 @@ it('saves the chosen cover first, and hands the video in with it', async () => {
   selectOriginal()
   await submit()
   expect([submissions()[0]?.body.expectedDraftSequence, app.toast(), app.opened]).toEqual([4, undefined, [CENTER]])
+})
+
+it('hands a video in with the cover that was still on its way when its page was opened again', async () => {
+  const own = { originalCoverMediaId: 'c0', originalCoverUrl: '/c0.jpg' }
+  video = { data: sampleVideo(own) }
+  app.server.answers[`POST ${PATH}/submit`] = () => ({ data: { submissionId: 's1', state: 'pending' } })
+  const first = await open()
+  first.selectOriginal()
+  app.server.latencyMs = 100
+  app.server.answers[`POST ${PATH}/cover:restore`] = () => ({ data: { mediaId: 'c0', coverLabel: '海报' } })
+  void first.save()
+  await pass()
+  closePageSetups()
+  app.server.latencyMs = 0
+  const { view, submit } = await open()
+  await submit()
+  expect([view.value.saving, submissions()]).toEqual([true, []])
+  video = { data: sampleVideo({ ...own, coverMediaId: 'c0', draftSequence: 4 }) }
+  await vi.advanceTimersByTimeAsync(100)
+  expect(view.value).toMatchObject({ saving: false, originalCover: true })
+  await submit()
+  expect(submissions()[0]?.body.expectedDraftSequence).toBe(4)
 })
 
 it('says at once why a video was refused', async () => {

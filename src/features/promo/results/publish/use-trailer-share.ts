@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { tellFailure } from '@/features/account/tell-failure'
+import { findCoverUpload } from '@/features/create/publishing/covers/uploads-under-way'
 import { promoReviewOf } from '@/features/create/works/promo-states'
 import { onWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { useImagePicker } from '@/features/images/use-image-picker'
@@ -39,7 +40,9 @@ export function useTrailerShare() {
 
   const isAllowed = useResultAdmission((query) => {
     assetId.value = query.assetId?.trim() ?? ''
+    const earlierCover = findCoverUpload(assetId.value)
     void load()
+    if (earlierCover) void cover.awaitEarlier(earlierCover).then(load)
   })
 
   const review = computed(() => (video.value ? promoReviewOf(video.value.reviewStatus) : undefined))
