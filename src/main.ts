@@ -9,6 +9,7 @@ import { startPageHost } from '@/platform/page-host'
 import { installPermissionAlertFallback } from '@/platform/permission-fallback-android'
 import { whenShellReady } from '@/platform/shell'
 import { removeStartPicture } from '@/platform/splash'
+import { keepTranslatedTexts } from '@/platform/translated-texts'
 import { appHooks } from '@/runtime/app-lifecycle'
 import { connectFeatures } from '@/runtime/connections'
 import { startMinorModeTracking } from '@/runtime/minor-mode-tracking'
@@ -42,6 +43,7 @@ export function createApp(): { app: VueApp } {
 }
 
 async function start(): Promise<void> {
+  if (!__PHONE__) keepTranslatedTexts()
   // The picture lies over everything, also over the notice that the phone's app is needed.
   if (!(await whenShellReady())) return removeStartPicture()
   const onlyPage = readOwnWindowPage()
