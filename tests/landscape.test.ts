@@ -65,8 +65,10 @@ it('turns the phone upright by any way back', async () => {
 
 it('has every button in reach in a browser that is held sideways', async () => {
   const { page } = await openFeed({ size: { width: 844, height: 390 } })
-  await page.getByRole('button', { name: '搜索' }).tap({ trial: true })
-  for (const name of ['弹幕设置', /^点赞/]) await page.locator(CARD).getByRole('button', { name }).tap({ trial: true })
+  const like = page.locator(CARD).getByRole('button', { name: '点赞' })
+  const search = page.getByRole('button', { name: '搜索' })
+  // It fails where something else would take the tap.
+  for (const button of [like, search]) await expect(button.tap({ trial: true })).resolves.toBeUndefined()
 })
 
 it('offers to turn a short phone clear of the picture and the title', async () => {

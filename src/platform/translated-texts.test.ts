@@ -72,7 +72,7 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
       await nextTick()
       if (chance.isIn(0.5)) note.value = pick()
       if (chance.isIn(0.5)) rows.value = rows.value.map((row) => (chance.isIn(0.4) ? createRow(row.id) : row))
-      if (chance.isIn(0.3)) rows.value = rows.value.toReversed()
+      if (chance.isIn(0.3)) rows.value = [...rows.value].reverse()
       if (chance.isIn(0.3)) rows.value = rows.value.filter(() => chance.isIn(0.7))
       if (chance.isIn(0.3)) rows.value = [...rows.value, createRow(10 + step)]
       await nextTick()
