@@ -178,9 +178,7 @@ it('finds a forgotten password with a code that no address shows', async () => {
   expect(phone.opened.at(-1)).toContain('redirect /pages/me/password-success?receiptKey=password-reset-')
 })
 
-it('sends whoever has no such code back to the beginning', async () => {
-  const { result: page } = phone.open(useNewPassword)
-  Object.assign(page.form, { password: 'rain2026', confirmPassword: 'rain2026' })
-  await page.submit()
-  expect(page.form).toMatchObject({ errorField: 'form', error: '验证已失效，请重新找回密码' })
+it('asks for the code again in place of a password when the page is opened without one, as after a reload', () => {
+  phone.open(useNewPassword, { token: 'of before' })
+  expect(phone.opened).toEqual(['redirect /pages/auth/forgot'])
 })

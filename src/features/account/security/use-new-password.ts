@@ -1,10 +1,12 @@
 import { reactive, toRefs } from 'vue'
-import { goUp, onBackRequest, redirectPage, usePage } from '@/platform/page-host'
+import { goUp, onBackRequest, onLoad, redirectPage, usePage } from '@/platform/page-host'
 import { resetPassword } from '../password-reset'
 import { findResetToken } from '../reset-token'
 import { useSmsChallenge } from '../sign-in/use-sms-challenge'
 import { tellFailure } from '../tell-failure'
 import { usePasswordReceipt } from './use-password-receipt'
+
+const FORGOT = '/pages/auth/forgot'
 
 /** Sets the password of somebody who had forgotten it. The code that was typed on the page before goes with it. */
 export function useNewPassword() {
@@ -13,6 +15,8 @@ export function useNewPassword() {
   const showReceipt = usePasswordReceipt()
   const { form: codeForm, submit, showFailure } = useSmsChallenge()
   const form = reactive({ ...toRefs(codeForm), password: '', confirmPassword: '' })
+  // The code that was typed is in memory only. After a reload, the page before asks for it again.
+  onLoad(() => token || redirectPage(page, FORGOT))
   onBackRequest((origin) => origin === 'user' && form.isSubmitting)
 
   async function reset(): Promise<void> {
@@ -25,7 +29,7 @@ export function useNewPassword() {
   return {
     form,
     submit: () => submit(reset),
-    back: () => form.isSubmitting || goUp('/pages/auth/forgot'),
+    back: () => form.isSubmitting || goUp(FORGOT),
     signIn: () => redirectPage(page, '/pages/auth/login'),
   }
 }
