@@ -67,23 +67,31 @@ it('takes the code of the last message from whoever stepped back to look for it'
   await expect.poll(() => page.url()).toContain(`#${ABOUT}`)
 })
 
-it('gives guests back what they have written when the browser loads the sign-in anew that they left for the code', async () => {
-  const app = await openApp({ build: 'web', path: '/pages/consume/drama-detail?releaseId=drama-stage-at-sixty' })
-  const { page, service } = app
-  await page.getByRole('tab', { name: '剧评' }).tap()
-  await page.getByRole('button', { name: '写剧评' }).tap()
-  await page.getByLabel('剧评内容').fill('伞下的那场戏，我看了三遍。')
-  await page.getByRole('button', { name: '发表剧评' }).tap()
-  await page.getByRole('button', { name: '去登录' }).tap()
-  await askForCode(app)
-  await page.getByText('秒后可重发').waitFor()
-  await page.reload()
-  await codeField(page).fill(await service.readSmsCode(PHONE))
-  await submitButton(page).tap()
-  await expect.poll(() => page.url()).toContain('#/pages/consume/drama-detail')
-  await page.getByRole('button', { name: '知道了' }).tap()
-  expect(await page.getByLabel('剧评内容').inputValue()).toBe('伞下的那场戏，我看了三遍。')
-})
+it.each([
+  ['a phone’s browser loads the sign-in anew', 'web', ({ page }: OpenedApp) => page.reload()],
+  ['a phone ends the app', 'phone', ({ page }: OpenedApp) => page.close()],
+] as const)(
+  'gives guests back what they have written, and their code, when %s meanwhile',
+  async (_how, build, leave) => {
+    const drama = '/pages/consume/drama-detail?releaseId=drama-stage-at-sixty'
+    const app = await openApp({ build, path: drama })
+    await app.page.getByRole('tab', { name: '剧评' }).tap()
+    await app.page.getByRole('button', { name: '写剧评' }).tap()
+    await app.page.getByLabel('剧评内容').fill('伞下的那场戏，我看了三遍。')
+    await app.page.getByRole('button', { name: '发表剧评' }).tap()
+    await app.page.getByRole('button', { name: '去登录' }).tap()
+    await askForCode(app)
+    await app.page.getByText('秒后可重发').waitFor()
+    await leave(app)
+    const { page, service } = app.page.isClosed() ? await openApp({ sameAs: app, path: loginFor(drama) }) : app
+    expect(await phoneField(page).inputValue()).toBe(PHONE)
+    await codeField(page).fill(await service.readSmsCode(PHONE))
+    await submitButton(page).tap()
+    await expect.poll(() => page.url()).toContain('#/pages/consume/drama-detail')
+    await page.getByRole('button', { name: '知道了' }).tap()
+    expect(await page.getByLabel('剧评内容').inputValue()).toBe('伞下的那场戏，我看了三遍。')
+  },
+)
 
 it('says at the field what went wrong, and keeps what was typed', async () => {
   const app = await openLogin()

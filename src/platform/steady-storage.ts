@@ -46,3 +46,5 @@ export function createSteadyStorage(kept: KeyValueStorage): KeyValueStorage {
 export const steadyStorage = createSteadyStorage(storage)
 /** The same for what lives as long as its browser window. */
 export const steadyWindowStorage = createSteadyStorage(windowStorage)
+/** For what somebody was doing when they left to look into another app: a phone may end this one, or load the browser's page anew. */
+export const steadyReturnStorage = __PHONE__ ? steadyStorage : steadyWindowStorage

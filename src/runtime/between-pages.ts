@@ -1,3 +1,5 @@
+import { forgetEndedCodes } from '@/features/account/code-note'
+import { forgetOldGuestWords } from '@/features/account/kept-words'
 import { obeyDoneKey } from '@/platform/done-key'
 import { obeyEscapeKey } from '@/platform/escape-key'
 import { holdSwipeUnderLayers } from '@/platform/layer-swipe'
@@ -8,5 +10,8 @@ import { connectChatWindow } from './connect-chat-window'
 followFocus()
 obeyDoneKey()
 obeyEscapeKey()
-if (__PHONE__) holdSwipeUnderLayers()
-else connectChatWindow()
+forgetEndedCodes()
+if (__PHONE__) {
+  holdSwipeUnderLayers()
+  forgetOldGuestWords()
+} else connectChatWindow()

@@ -64,7 +64,7 @@ if (typeof window !== 'undefined') {
     stopRestoring = getAccountState().subscribe(restoreLoginIdentity)
     Object.assign(minorMode.state, createMinorModeState().state)
     // Codes that were asked for at a posed time would hold up others for days.
-    Object.assign(smsWaits, { byPhone: createSmsCooldowns(), readPasswordWait: () => 0 })
+    smsWaits.byPhone = createSmsCooldowns()
     takePendingDeepLink()
     tellFirstPicture()
     setPermissionForeground(true)

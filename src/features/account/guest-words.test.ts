@@ -4,6 +4,7 @@ import { accessTokenOf, openAccountApp, type AccountApp } from '../../../tests/s
 const [MOTHER, SON] = ['13900000001', '13900000002']
 const TYPED = '伞下的那场戏，我看了三遍。'
 const DAY_MS = 86_400_000
+const KEY = 'account.guestWords'
 
 let app: AccountApp
 let codes = 0
@@ -44,11 +45,9 @@ async function loadPage() {
     import('./session-guard'),
     import('./complete-sign-in'),
   ])
-  const [{ keptText }, { readSentSmsCode, sendSmsCode }, { loginWithCode, loginWithPassword }] = await Promise.all([
-    import('./kept-words'),
-    import('./sms-challenge'),
-    import('./sign-in-service'),
-  ])
+  const [{ forgetOldGuestWords, keptText }, { readSentSmsCode, sendSmsCode }, { loginWithCode, loginWithPassword }] =
+    await Promise.all([import('./kept-words'), import('./sms-challenge'), import('./sign-in-service')])
+  const { monotonicNowMs, noteServerTime } = await import('@/platform/clock')
   // As the app does.
   getConsumerSession().subscribe(() => void restoreLoginIdentity())
   const openReview = () => keptText('review', () => 'umbrella')
@@ -56,6 +55,11 @@ async function loadPage() {
     /** The code of the field comes with it. */
     read: () => openReview().value,
     write: (text: string) => void (openReview().value = text),
+    /** As the app does soon after its start, when the server has told the time. */
+    tidyUp(): void {
+      noteServerTime(Date.now(), monotonicNowMs())
+      if (__PHONE__) forgetOldGuestWords()
+    },
     async sendCode(phone: string): Promise<void> {
       expect(await sendSmsCode(phone, 'login')).toMatchObject({ ok: true })
     },
@@ -173,6 +177,26 @@ it('takes them along with each further code for the same number, however old the
   await page.sendCode(MOTHER)
   await page.enterCode(MOTHER)
   expect(page.read()).toBe(`${TYPED}\n0.1 天后又看了一遍。\n40 天后又看了一遍。`)
+})
+
+it.each([
+  ['in the app, which was ended', true, 0.9, TYPED],
+  ['in the app with its first start after a day', true, 1.1, ''],
+  ['in a browser window that has been open since notes had no date', false, 1.1, TYPED],
+])('has for the mother %s: "%s"', async (_where, isPhone, days, shown) => {
+  vi.stubGlobal('__PHONE__', isPhone)
+  await leaveForCode()
+  if (isPhone) window.sessionStorage.clear()
+  else {
+    const note = JSON.parse(window.sessionStorage.getItem(KEY) ?? '') as object
+    window.sessionStorage.setItem(KEY, JSON.stringify({ ...note, keptAt: undefined, serverKeptAt: undefined }))
+  }
+  vi.advanceTimersByTime(days * DAY_MS)
+  const page = await loadPage()
+  page.tidyUp()
+  await page.sendCode(MOTHER)
+  await page.enterCode(MOTHER)
+  expect(page.read()).toBe(shown)
 })
 
 it('has them once when nothing was loaded anew, as they were typed last', async () => {

@@ -5,7 +5,7 @@ import { decodeOrNull } from '@/lib/decode'
 import { hasOutlived, isServerTimeKnown, serverNowMs } from '@/platform/clock'
 import { whenIdle } from '@/platform/idle'
 import { addPageHooks, topPage, type PageRecord } from '@/platform/page-host'
-import { steadyStorage, steadyWindowStorage } from '@/platform/steady-storage'
+import { steadyReturnStorage, steadyStorage } from '@/platform/steady-storage'
 import { onStoredElsewhere } from '@/platform/storage'
 import { getAccountState } from './account-state'
 
@@ -41,9 +41,17 @@ const guestNotes = new Map<string, { note: Note; page?: PageRecord }>()
 const guestsSent = new Set<Sent>()
 
 const LEFT = 'account.guestWords'
-const leftSchema = v.object({ phone: v.string(), challengeId: v.string(), words: v.record(v.string(), v.unknown()) })
-/** What a guest had typed before their browser loaded the page anew. It is only for the person who gets the code. */
-let left = decodeOrNull(leftSchema, steadyWindowStorage.get(LEFT))
+const LEFT_MS = 86_400_000
+const leftSchema = v.object({
+  phone: v.string(),
+  challengeId: v.string(),
+  words: v.record(v.string(), v.unknown()),
+  // Browser windows that have long been open lack both.
+  keptAt: v.optional(v.number(), 0),
+  serverKeptAt: v.optional(v.number()),
+})
+/** What a guest had typed before the app was ended, or its page loaded anew. It is only for the person who gets the code. */
+let left = decodeOrNull(leftSchema, steadyReturnStorage.get(LEFT))
 /** Who has just signed in with that code. */
 let writerId: string | null = null
 
@@ -100,12 +108,21 @@ function takeOver(name: string, typed: Note): void {
   }
 }
 
-/** Call it once a code was sent: a phone's browser may drop the page that is left to read it. */
+/** Call it once a code was sent: the app may be ended, or its page dropped, while its user reads the message. */
 export function keepGuestWords(phone: string, challengeId: string): void {
-  left = left?.phone === phone ? { ...left, challengeId } : null
+  const kept = { phone, challengeId, keptAt: Date.now(), serverKeptAt: serverNowMs() }
+  left = left?.phone === phone ? { ...left, ...kept } : null
   const words = { ...left?.words }
   for (const [name, { note }] of guestNotes) words[name] = joinWords(name, words[name], note.words)
-  steadyWindowStorage.set(LEFT, { phone, challengeId, words })
+  if (Object.keys(words).length > 0) steadyReturnStorage.set(LEFT, { ...kept, words })
+  else steadyReturnStorage.remove(LEFT)
+}
+
+/** With each start of a phone's app. In a browser they go with their window. */
+export function forgetOldGuestWords(): void {
+  if (!left || !hasOutlived(LEFT_MS, left.keptAt, left.serverKeptAt)) return
+  left = null
+  steadyReturnStorage.remove(LEFT)
 }
 
 /** Call it with what the server has taken, and from whom, right before their session begins. */
@@ -118,7 +135,7 @@ account.subscribe(() => {
   if (accountId) {
     if (accountId === writerId) for (const [name, words] of Object.entries(left?.words ?? {})) takeOver(name, { words })
     left = null
-    steadyWindowStorage.remove(LEFT)
+    steadyReturnStorage.remove(LEFT)
     const typed = Array.from(guestNotes)
     guestNotes.clear()
     for (const [name, { note }] of typed) takeOver(name, note)

@@ -2,9 +2,8 @@ import * as v from 'valibot'
 import { failureFacts, isWorthRetrying } from '@/api/api-client-error'
 import { clearAccountClosureRecovery, getConsumerApiClient } from '@/api/consumer-auth'
 import { accountFailure, type AccountFailure, type AccountResult } from './account-result'
-import { beginWait } from './begin-wait'
 import { checkCode, checkCooldown, checkNewPassword, checkPhone, phoneE164Of, weakPassword } from './credential-rules'
-import { forgetResetToken, readResetToken, writeResetToken } from './reset-token'
+import { forgetResetToken, readResetToken, writeResetToken, type ResetProof } from './reset-token'
 import { captureSignInService } from './sign-in-attempt'
 import {
   decodeCurrentChallenge,
@@ -13,7 +12,7 @@ import {
   type SmsChallengeIssue,
 } from './sign-in-decode'
 import { mapSmsChallengeFailure } from './sign-in-failures'
-import { smsWaits } from './sms-cooldowns'
+import { forgetSentSmsCode, prepareOwnCodeNote, readSentSmsCode } from './sms-challenge'
 
 /** Packs the code for the next page; nothing is sent. */
 export async function verifyResetCode(
@@ -47,11 +46,12 @@ export async function resetPassword(
       auth: 'anonymous',
       body: JSON.stringify({ ...proof, password, passwordConfirm: passwordAgain }),
     })
+    forgetSentSmsCode(proof.challengeId)
     const result = await finishReset(data)
     if (result.ok) forgetResetToken()
     return result
   } catch (error) {
-    if (isCodeSpent(error)) return finishUnanswered()
+    if (isCodeSpent(error)) return finishUnanswered(proof)
     if (isPasswordRefused(error)) return weakPassword()
     // A refused code stays refused; only a new one helps, and the user gets it on the page before.
     return isWorthRetrying(error) ? networkFailure() : proofExpired()
@@ -67,7 +67,8 @@ const isCodeSpent = (error: unknown): boolean => failureFacts(error).serverCode 
  * Only a new password spends this code. So one has taken effect, and its answer was lost: that of the try before, or of this one,
  * which the web view has then sent once more by itself.
  */
-async function finishUnanswered(): Promise<AccountFailure> {
+async function finishUnanswered({ challengeId }: ResetProof): Promise<AccountFailure> {
+  forgetSentSmsCode(challengeId)
   await endSession()
   forgetResetToken()
   return accountFailure('form_failure', '上次提交的新密码已经生效，请用它登录')
@@ -94,17 +95,19 @@ async function finishReset(reply: unknown): Promise<AccountResult<PasswordResetR
  */
 const endSession = (): Promise<void> => clearAccountClosureRecovery().catch(() => undefined)
 
-export const getCurrentPasswordResetCooldownRemaining = (): number => smsWaits.readPasswordWait()
+export const getCurrentPasswordResetCooldownRemaining = (): number =>
+  Math.max(0, readSentSmsCode('own_password')?.waitSeconds ?? 0)
 
 /** Sends a code to the signed-in person's phone. */
 export async function sendCurrentPasswordResetCode(): Promise<AccountResult<SmsChallengeIssue>> {
   const failure = checkCooldown(getCurrentPasswordResetCooldownRemaining())
   if (failure) return failure
+  const noteSent = prepareOwnCodeNote('own_password')
   try {
     const path = '/api/v1/auth/password/reset/current-challenge'
     const { data } = await getConsumerApiClient().request(path, { method: 'POST' })
     const challenge = decodeCurrentChallenge(data)
-    smsWaits.readPasswordWait = beginWait(challenge.cooldownSeconds)
+    noteSent(challenge)
     return { ok: true, data: challenge }
   } catch (error) {
     return mapSmsChallengeFailure(error)
@@ -131,6 +134,7 @@ export async function resetCurrentPassword(
         passwordConfirm: passwordAgain,
       }),
     })
+    forgetSentSmsCode(challengeId.trim())
     return await finishReset(data)
   } catch (error) {
     if (isPasswordRefused(error)) return weakPassword()

@@ -43,7 +43,7 @@ export async function loginWithCode(signIn: CodeSignIn): Promise<AccountResult<{
     ),
   )
   if (result.ok) {
-    forgetSentSmsCode()
+    forgetSentSmsCode(signIn.challengeId)
     forgetProvedPhone()
   }
   return result
@@ -87,7 +87,9 @@ export async function registerAccount(
       }),
     ),
   )
-  return result.ok ? { ok: true, data: undefined } : result
+  if (!result.ok) return result
+  forgetSentSmsCode(registration.challengeId)
+  return { ok: true, data: undefined }
 }
 
 function challengeIdOf({ phone, challengeId }: CodeSignIn): string {

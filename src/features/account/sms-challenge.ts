@@ -1,14 +1,15 @@
 import * as v from 'valibot'
 import { apiErrorCodeOf } from '@/api/api-client-error'
 import { consumerLaneClients, type SignInHandle } from '@/api/consumer-auth'
-import { decode, decodeOrNull } from '@/lib/decode'
-import { ageMs, serverNowMs } from '@/platform/clock'
+import { decode } from '@/lib/decode'
+import { ageMs } from '@/platform/clock'
 import { readDeviceIdentity } from '@/platform/device-identity'
 import { createUuid } from '@/platform/random'
-import { steadyWindowStorage } from '@/platform/steady-storage'
 import type { AccountResult } from './account-result'
+import { createCodeNote } from './code-note'
 import { checkCooldown, checkPhone, phoneE164Of } from './credential-rules'
 import { keepGuestWords } from './kept-words'
+import { getConsumerLoginIdentity } from './login-identity'
 import { captureSignInService } from './sign-in-attempt'
 import { smsChallengeSchema, type SmsChallengeIssue } from './sign-in-decode'
 import { mapSmsChallengeFailure } from './sign-in-failures'
@@ -17,50 +18,61 @@ import { normalizePhone, smsWaits } from './sms-cooldowns'
 /** "login" also registers; pages use the other two for a forgotten password and a new phone number. */
 export type SmsPurpose = 'login' | 'reset' | 'phone_change' | (string & {})
 
-const NOTE = 'account.sentSmsCode'
-const sentSmsCodeSchema = v.object({
-  phone: v.string(),
-  purpose: v.string(),
-  challengeId: v.string(),
-  /** By the phone's clock: a page that is loaded anew may not know the server's time yet. */
-  sentAtMs: v.number(),
-  /** How long nobody may ask for the next one. */
-  waitMs: v.number(),
-  /** How long its code will do. */
-  lifeMs: v.number(),
-  /** Codes are sent to people who have agreed to the terms. They may have taken that back since. */
-  isAgreed: v.optional(v.boolean(), true),
-})
-type SentSmsCode = v.InferOutput<typeof sentSmsCodeSchema>
+/** What signed-in people do with a code that goes to the number of their account. */
+type OwnCodePurpose = 'own_phone' | 'own_password' | 'closure'
+export type CodePurpose = SmsPurpose | OwnCodePurpose
 
-/** A phone's browser loads the page again that was left for the message, so the note outlives the page. */
-function readNote(): SentSmsCode | null {
-  const sent = decodeOrNull(sentSmsCodeSchema, steadyWindowStorage.get(NOTE))
-  return sent && ageMs(sent.sentAtMs) < sent.lifeMs ? sent : null
+/** What a service tells about a code that it has sent. Without a wait the next one can be asked for after a minute. */
+export type SentCode = Pick<SmsChallengeIssue, 'challengeId'> & Partial<SmsChallengeIssue>
+
+const note = createCodeNote(
+  'account.sentSmsCode',
+  v.object({
+    purpose: v.string(),
+    challengeId: v.string(),
+    /** Signed-in people see only a part of their number, so their account stands in its place. */
+    phone: v.optional(v.string()),
+    accountId: v.optional(v.string()),
+    /** How long nobody may ask for the next one. */
+    waitMs: v.number(),
+    /** Codes are sent to people who have agreed to the terms. They may have taken that back since. */
+    isAgreed: v.optional(v.boolean(), true),
+  }),
+)
+
+function readNote() {
+  const sent = note.read()
+  return sent && { ...sent, waitSeconds: Math.ceil((sent.waitMs - ageMs(sent.sentAtMs)) / 1000) }
 }
+export type SentSmsCode = NonNullable<ReturnType<typeof readNote>>
 
-/** The message that is on its way or has come, as long as its code can serve. */
-export function readSentSmsCode(purpose: SmsPurpose): SentSmsCode | undefined {
+/** The message that is on its way or has come, as long as its code can serve. That of an account is for nobody else. */
+export function readSentSmsCode(purpose: CodePurpose): SentSmsCode | undefined {
   const sent = readNote()
-  return sent?.purpose === purpose ? sent : undefined
+  const isTheirs = !sent?.accountId || sent.accountId === getConsumerLoginIdentity()?.userId
+  return sent?.purpose === purpose && isTheirs ? sent : undefined
 }
 
-export function noteAgreement(isAgreed: boolean): void {
-  const sent = readNote()
-  if (sent) steadyWindowStorage.set(NOTE, { ...sent, isAgreed })
+/** Call it before you ask for a code that goes to the number of whoever is signed in. The result notes what was sent. */
+export function prepareOwnCodeNote(purpose: OwnCodePurpose): (sent: SentCode) => void {
+  const accountId = getConsumerLoginIdentity()?.userId
+  return ({ challengeId, cooldownSeconds = 60, expiresAt }) => {
+    if (accountId) note.write({ purpose, challengeId, accountId, waitMs: cooldownSeconds * 1000 }, expiresAt)
+  }
 }
 
-/** The code has served. */
-export function forgetSentSmsCode(): void {
-  steadyWindowStorage.remove(NOTE)
+export const noteAgreement = (isAgreed: boolean): void => note.change({ isAgreed })
+
+/** It has served. A newer one stays. */
+export function forgetSentSmsCode(challengeId: string | undefined): void {
+  if (note.read()?.challengeId === challengeId) note.forget()
 }
 
 /** Seconds until the service sends this phone another code. */
 export function getSmsCooldownRemaining(phone: string): number {
   const sent = readNote()
-  const isSame = sent !== null && normalizePhone(sent.phone) === normalizePhone(phone)
-  const noted = isSame ? Math.ceil((sent.waitMs - ageMs(sent.sentAtMs)) / 1000) : 0
-  return Math.max(smsWaits.byPhone.remainingSeconds(phone), noted)
+  const isSame = sent?.phone !== undefined && normalizePhone(sent.phone) === normalizePhone(phone)
+  return Math.max(smsWaits.byPhone.remainingSeconds(phone), isSame ? sent.waitSeconds : 0)
 }
 
 export async function sendSmsCode(phone: string, purpose: SmsPurpose): Promise<AccountResult<SmsChallengeIssue>> {
@@ -70,15 +82,18 @@ export async function sendSmsCode(phone: string, purpose: SmsPurpose): Promise<A
     const handle = purpose === 'phone_change' ? consumerLaneClients.capture() : await captureSignInService(phone)
     const data = decode(smsChallengeSchema, await requestChallenge(handle, phone, purpose))
     smsWaits.byPhone.start(phone, data.cooldownSeconds)
-    const waitMs = data.cooldownSeconds * 1000
-    const lifeMs = Math.max(waitMs, (Date.parse(data.expiresAt) || 0) - serverNowMs())
-    const { challengeId } = data
-    steadyWindowStorage.set(NOTE, { phone, purpose, challengeId, sentAtMs: Date.now(), waitMs, lifeMs })
-    keepGuestWords(phoneE164Of(phone), challengeId)
+    // Without the proof of the present number, which ends with the app, nobody can use the code that went to a new one.
+    if (purpose !== 'phone_change') keepForReturn(phone, purpose, data)
     return { ok: true, data }
   } catch (error) {
     return mapSmsChallengeFailure(error)
   }
+}
+
+function keepForReturn(phone: string, purpose: SmsPurpose, sent: SmsChallengeIssue): void {
+  const { challengeId, cooldownSeconds, expiresAt } = sent
+  note.write({ phone, purpose, challengeId, waitMs: cooldownSeconds * 1000 }, expiresAt)
+  keepGuestWords(phoneE164Of(phone), challengeId)
 }
 
 async function requestChallenge(handle: SignInHandle, phone: string, purpose: SmsPurpose): Promise<unknown> {

@@ -25,6 +25,4 @@ export function createSmsCooldowns(): SmsCooldowns {
 /** For how long the service sends no further code, as far as this phone has asked for one since its start. */
 export const smsWaits = {
   byPhone: createSmsCooldowns(),
-  /** For a new password of whoever is signed in. */
-  readPasswordWait: (): number => 0,
 }

@@ -6,7 +6,7 @@ import { accountFailure, type AccountResult } from '../account-result'
 import { checkCode, checkPhone, phoneE164Of } from '../credential-rules'
 import type { SmsChallengeIssue } from '../sign-in-decode'
 import { mapSmsChallengeFailure } from '../sign-in-failures'
-import { sendSmsCode } from '../sms-challenge'
+import { forgetSentSmsCode, prepareOwnCodeNote, sendSmsCode } from '../sms-challenge'
 
 const CHALLENGE = '/api/v1/auth/phone-change/current-challenge'
 const trimmed = v.pipe(
@@ -20,10 +20,13 @@ const wrongCode = () => accountFailure('invalid_credentials', '验证码不正�
 
 /** Sends a code to the number that somebody has now. */
 export async function sendCurrentPhoneCode(): Promise<AccountResult<{ challengeId: string }>> {
+  const noteSent = prepareOwnCodeNote('own_phone')
   try {
     const { data } = await getConsumerApiClient().request(CHALLENGE, { method: 'POST' })
     const challenge = decodeOrNull(v.object({ challengeId: trimmed }), data)
-    return challenge ? { ok: true, data: challenge } : networkFailure('当前手机号验证码发送结果无效，请重试')
+    if (!challenge) return networkFailure('当前手机号验证码发送结果无效，请重试')
+    noteSent(challenge)
+    return { ok: true, data: challenge }
   } catch (error) {
     return mapSmsChallengeFailure(error)
   }
@@ -46,6 +49,7 @@ export async function verifyCurrentPhoneForChange(
       method: 'POST',
       body: JSON.stringify({ code: code.trim() }),
     })
+    forgetSentSmsCode(challengeId)
     const proof = decodeOrNull(v.object({ currentPhoneProof: trimmed }), data)
     return proof ? { ok: true, data: proof } : networkFailure('当前手机号验证结果无效，请重试')
   } catch (error) {

@@ -15,7 +15,7 @@ import { useSecurityFacts } from './use-security-facts'
 
 /** A new password for signed-in people, who prove with a code that the phone is theirs. */
 export function usePasswordChange() {
-  const { form: codeForm, countdown, syncCountdown, sendCode, submit, showFailure, forget } = useSmsChallenge()
+  const { form: codeForm, countdown, syncCountdown, sendCode, resume, submit, showFailure, forget } = useSmsChallenge()
   const form = reactive({ ...toRefs(codeForm), password: '', confirmPassword: '' })
   const { facts, read } = useSecurityFacts(() => {
     forget()
@@ -25,6 +25,7 @@ export function usePasswordChange() {
   onBackRequest((origin) => origin === 'user' && form.isSubmitting)
   const isAllowed = useSignedInPage(() => {
     syncCountdown(getCurrentPasswordResetCooldownRemaining())
+    resume('own_password')
     void read()
   })
 

@@ -9,7 +9,8 @@ const LOGIN = '/pages/auth/login'
 /** Asks people who have forgotten their password for their phone number and a code. The server checks it only at the end. */
 export function usePasswordRecovery() {
   const ways = usePageWays()
-  const { form, countdown, setPhone, sendCode, submit, showFailure } = usePhoneChallenge()
+  const { form, countdown, setPhone, sendCode, submit, showFailure, resume } = usePhoneChallenge()
+  resume('reset')
 
   async function goOn(): Promise<void> {
     const result = await verifyResetCode(form.phone, form.code, form.challengeId)

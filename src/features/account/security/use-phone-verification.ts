@@ -8,9 +8,12 @@ import { useSecurityFacts } from './use-security-facts'
 /** The first step to a new number: a code that was sent to the present one. */
 export function usePhoneVerification() {
   const ways = usePageWays()
-  const { form, countdown, sendCode, submit, showFailure, forget } = useSmsChallenge()
+  const { form, countdown, sendCode, resume, submit, showFailure, forget } = useSmsChallenge()
   const { facts, read } = useSecurityFacts(forget)
-  const isAllowed = useSignedInPage(() => void read())
+  const isAllowed = useSignedInPage(() => {
+    resume('own_phone')
+    void read()
+  })
   onUnload(clearCurrentPhoneProof)
 
   async function verify(): Promise<void> {

@@ -34,7 +34,7 @@ it.each([
 ])('has the number that a guest has just proved, but not after %s for 20 minutes', (_why, pass) => {
   vi.useFakeTimers()
   app = openAccountApp()
-  forgetSentSmsCode()
+  forgetSentSmsCode('c1')
   noteProvedPhone('+8613900000008')
   pass(19 * 60_000)
   expect(open().form.phone).toBe('13900000008')
@@ -45,7 +45,7 @@ it.each([
 
 it('has no number that nobody can sign in with, though a guest has just proved it', () => {
   app = openAccountApp()
-  forgetSentSmsCode()
+  forgetSentSmsCode('c1')
   noteProvedPhone('+85291234567')
   expect(open().form.phone).toBe('')
 })

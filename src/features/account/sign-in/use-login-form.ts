@@ -2,12 +2,12 @@ import { reactive, toRefs, watch } from 'vue'
 import { aiConsentAcceptance } from '../ai-consent/ai-consent-acceptance'
 import { validatePhone } from '../credential-rules'
 import { readProvedPhone } from '../proved-phone'
-import { noteAgreement, readSentSmsCode } from '../sms-challenge'
+import { noteAgreement } from '../sms-challenge'
 import { usePhoneChallenge } from './use-phone-challenge'
 
 /** What the user has typed and what is told about it. Nothing here is lost by a failure. */
 export function useLoginForm(isIos: boolean) {
-  const { form: phoneForm, countdown, setPhone, clearError, showFailure, noteCodeSent } = usePhoneChallenge()
+  const { form: phoneForm, countdown, setPhone, clearError, showFailure, noteCodeSent, resume } = usePhoneChallenge()
   const form = reactive({
     ...toRefs(phoneForm),
     agreed: false,
@@ -16,14 +16,10 @@ export function useLoginForm(isIos: boolean) {
     consent: undefined as typeof aiConsentAcceptance | undefined,
   })
 
-  // After a step back, or a browser that has dropped the page while its user read the message, the form is as it was.
-  const sent = readSentSmsCode('login')
-  if (sent) {
-    form.challengeId = sent.challengeId
-    // An iPhone's app asks anew, since its statement is read before the form.
-    form.agreed = !isIos && sent.isAgreed
-    setPhone(sent.phone)
-  } else if (validatePhone(readProvedPhone())) setPhone(readProvedPhone())
+  const sent = resume('login')
+  // An iPhone's app asks anew, since its statement is read before the form.
+  if (sent) form.agreed = !isIos && sent.isAgreed
+  else if (validatePhone(readProvedPhone())) setPhone(readProvedPhone())
   watch(() => form.agreed, noteAgreement)
 
   return {

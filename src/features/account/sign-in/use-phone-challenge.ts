@@ -1,5 +1,5 @@
 import { reactive, toRefs } from 'vue'
-import { getSmsCooldownRemaining } from '../sms-challenge'
+import { getSmsCooldownRemaining, type SentSmsCode, type SmsPurpose } from '../sms-challenge'
 import { useSmsChallenge } from './use-sms-challenge'
 
 /** A form that also asks for the phone that the code is sent to. */
@@ -13,5 +13,11 @@ export function usePhoneChallenge() {
     const left = getSmsCooldownRemaining(phone)
     if (left > 0) challenge.syncCountdown(left)
   }
-  return { ...challenge, form, setPhone }
+
+  function resume(purpose: SmsPurpose): SentSmsCode | undefined {
+    const sent = challenge.resume(purpose)
+    if (sent?.phone) form.phone = sent.phone
+    return sent
+  }
+  return { ...challenge, form, setPhone, resume }
 }

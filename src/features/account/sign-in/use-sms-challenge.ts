@@ -1,14 +1,11 @@
 import { reactive, watch } from 'vue'
 import { whileSame } from '@/lib/while-same'
 import { readSessionOwner } from '../session-currency'
-import type { SmsChallengeIssue } from '../sign-in-decode'
+import { readSentSmsCode, type CodePurpose, type SentCode, type SentSmsCode } from '../sms-challenge'
 import { authErrorToField, scrollToAuthField, type AuthFailure } from './auth-form'
 import { useSmsCountdown } from './sms-countdown'
 
 const UNSURE = '发送状态暂未确认；如已收到验证码可继续填写，未收到请在倒计时结束后重试。'
-
-/** What a service tells about a code that it has sent. Without a wait the next one can be asked for after a minute. */
-export type SentCode = Pick<SmsChallengeIssue, 'challengeId'> & Partial<SmsChallengeIssue>
 
 /** How it goes with a form of the account. */
 export interface AuthFormState {
@@ -58,6 +55,15 @@ export function useSmsChallenge() {
     if (deliveryState === 'unknown') showFailure({ message: UNSURE })
   }
 
+  /** For a form that is opened again: phones end the app, or load a browser's page anew, while its user reads the message. */
+  function resume(purpose: CodePurpose): SentSmsCode | undefined {
+    const sent = readSentSmsCode(purpose)
+    if (!sent) return undefined
+    form.challengeId = sent.challengeId
+    if (sent.waitSeconds > 0) syncCountdown(sent.waitSeconds)
+    return sent
+  }
+
   // Other messages may tell what to do about the code that is being typed.
   watch(
     () => form.code,
@@ -87,6 +93,7 @@ export function useSmsChallenge() {
     clearError,
     showFailure,
     noteCodeSent,
+    resume,
     sendCode,
 
     /** Runs once, however often the button is tapped. */

@@ -10,6 +10,7 @@ import {
 import { readSessionOwner } from '@/features/account/session-currency'
 import { mapSmsChallengeFailure } from '@/features/account/sign-in-failures'
 import { markSigningOut } from '@/features/account/sign-out-flag'
+import { forgetSentSmsCode, prepareOwnCodeNote } from '@/features/account/sms-challenge'
 import { decodeOrNull, nonEmpty } from '@/lib/decode'
 import { decodeAccountClosure, type AccountClosure, type AccountClosureState } from './account-closure'
 import { closureFailure, mapClosureFailure, type ClosureFailure, type ClosureResult } from './closure-failures'
@@ -95,6 +96,7 @@ export async function submitAccountClosure(
   return markSigningOut(async () => {
     try {
       const { data } = await getConsumerApiClient().request(PATH, { method: 'POST', body: JSON.stringify(wish) })
+      forgetSentSmsCode(wish.challengeId)
       const result = checkClosure(data, 'cooling_off', '注销申请回执状态异常，请刷新查看')
       if (result.ok) await enterAccountClosureRecovery()
       if (result.ok && !__PHONE__) submittedHere = result.data
@@ -102,6 +104,7 @@ export async function submitAccountClosure(
     } catch (error) {
       const accepted = await findInState('cooling_off')
       if (!accepted) return mapClosureFailure(error, CLOSURE_FALLBACKS.submit)
+      forgetSentSmsCode(wish.challengeId)
       await enterAccountClosureRecovery()
       return accepted
     }
@@ -134,10 +137,13 @@ const challengeSchema = v.object({
 export type ClosureChallenge = v.InferOutput<typeof challengeSchema>
 
 export async function requestClosureChallenge(): Promise<ClosureResult<ClosureChallenge>> {
+  const noteSent = prepareOwnCodeNote('closure')
   try {
     const { data } = await getConsumerApiClient().request(`${PATH}/challenge`, { method: 'POST' })
     const challenge = decodeOrNull(challengeSchema, data)
-    return challenge ? { ok: true, data: challenge } : closureFailure('invalid', '验证码发送结果未确认，请稍后重试')
+    if (!challenge) return closureFailure('invalid', '验证码发送结果未确认，请稍后重试')
+    noteSent({ ...challenge, cooldownSeconds: challenge.retryAfterSeconds })
+    return { ok: true, data: challenge }
   } catch (error) {
     return mapChallengeFailure(error)
   }

@@ -189,6 +189,8 @@ it('forgets a code once its session is over, and asks for no second one too soon
   await phone.signInAs('chenmo')
   expect(page.form).toMatchObject({ code: '', challengeId: undefined })
   await phone.signInAs('linwan')
+  // The first one was asked for on another phone.
+  window.localStorage.clear()
   const { result: again } = phone.open(useDeletionRequest)
   await again.sendCode()
   expect(again.form.error).toContain('验证码获取过于频繁')

@@ -5,6 +5,7 @@ import { useSecurityFacts } from '@/features/account/security/use-security-facts
 import { readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { useSmsChallenge } from '@/features/account/sign-in/use-sms-challenge'
+import { forgetSentSmsCode } from '@/features/account/sms-challenge'
 import { tellFailure } from '@/features/account/tell-failure'
 import { useSignedInPage } from '@/features/account/use-signed-in-page'
 import { chineseTextOr } from '@/lib/chinese-text'
@@ -17,13 +18,16 @@ import { CLOSURE_FALLBACKS, requestClosureChallenge, submitAccountClosure } from
 
 /** Asks for the account's closure, with a code that is sent to its phone. */
 export function useDeletionRequest() {
-  const { form, countdown, sendCode, submit, showFailure, forget } = useSmsChallenge()
+  const { form, countdown, sendCode, resume, submit, showFailure, forget } = useSmsChallenge()
   const sent = reactive({ phoneMasked: '' })
   const { facts, read } = useSecurityFacts(() => {
     forget()
     sent.phoneMasked = ''
   })
-  const isAllowed = useSignedInPage(() => void read())
+  const isAllowed = useSignedInPage(() => {
+    resume('closure')
+    void read()
+  })
 
   async function requestCode() {
     const result = await requestClosureChallenge()
@@ -61,6 +65,7 @@ export function useDeletionRequest() {
 
     async sendCode(): Promise<void> {
       if (form.isSendingCode || form.isSubmitting || countdown.value > 0) return
+      forgetSentSmsCode(form.challengeId)
       forget()
       const challenge = await sendCode(requestCode)
       if (challenge) sent.phoneMasked = challenge.phoneMasked
