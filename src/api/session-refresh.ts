@@ -2,6 +2,7 @@ import { isObjectRecord } from '@/lib/object-record'
 import { pause } from '@/lib/pause'
 import { ApiClientError, failureFacts, isRefreshRejected } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
+import type { Patience } from './patience'
 import { raceWithTimeout } from './race-with-timeout'
 import type { SessionCoordination } from './request-types'
 import { envelopeData, sendRequest, type ServerReply, type Transport } from './send-request'
@@ -33,13 +34,18 @@ interface RunningRefresh {
   accessToken: Promise<string>
 }
 
+/** From this refusal in a row on, the server isn't asked again for a while. The first ones hold nobody up. */
+const FIRST_HEEDED_REFUSAL = 3
+const REFUSED_PAUSE_MS = 10_000
+
 const REFRESH_TEXTS = { timeout: 'Refresh timed out', aborted: 'Refresh aborted', failed: 'Refresh network failure' }
 
 /** One refresh for everybody: however many requests are refused together, the server is asked once. */
-export function createSessionRefresh(settings: RefreshSettings): SessionRefresh {
-  const { session, timeoutMs, sessionCoordination: coordination } = settings
+export function createSessionRefresh(settings: RefreshSettings, patience: Patience): SessionRefresh {
+  const { session, timeoutMs, refreshPath, sessionCoordination: coordination } = settings
   const tokens = createTokenKeeper(settings)
   let running: RunningRefresh | undefined
+  let refusals = 0
 
   // A refresh of a replaced session runs on until it finds out; the new session gets one of its own.
   const isRunning = (): boolean => running?.lease.isCurrent() === true
@@ -56,11 +62,19 @@ export function createSessionRefresh(settings: RefreshSettings): SessionRefresh 
       timeoutError: new ApiClientError('timeout', REFRESH_TEXTS.timeout),
     })
     const refresh = { lease, accessToken }
-    const forget = (): void => {
+    const finish = (failure?: unknown): void => {
       if (running === refresh) running = undefined
+      noteOutcome(failure)
     }
-    void accessToken.then(forget, forget)
+    void accessToken.then(() => finish(), finish)
     return refresh
+  }
+
+  function noteOutcome(failure?: unknown): void {
+    if (failure === undefined) refusals = 0
+    if (failureFacts(failure).status === undefined) return
+    refusals += 1
+    if (refusals >= FIRST_HEEDED_REFUSAL) patience.note(refreshPath, failure, REFUSED_PAUSE_MS)
   }
 
   return {
@@ -68,7 +82,12 @@ export function createSessionRefresh(settings: RefreshSettings): SessionRefresh 
     async run(signal, rejectedAccessToken, storedRefreshToken) {
       const abortError = new ApiClientError('aborted', 'Refresh wait aborted')
       if (signal?.aborted) throw abortError
-      if (!running || !isRunning()) running = start(rejectedAccessToken, storedRefreshToken)
+      if (!running || !isRunning()) {
+        // Whoever has no token is just being restored, which keeps a pace of its own.
+        const refusal = session.getAccessToken() && patience.recall(refreshPath)
+        if (refusal) throw refusal
+        running = start(rejectedAccessToken, storedRefreshToken)
+      }
       const { accessToken } = running
       if (!signal) return accessToken
       const timeoutError = new ApiClientError('timeout', 'Refresh wait timed out')
