@@ -1,9 +1,11 @@
 import { watch } from 'vue'
+import { waitingPauseMs } from '@/lib/waiting-pause'
+import { monotonicNowMs } from '@/platform/clock'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
 import type { SpokenTurns } from './spoken-turns'
 
-const EVERY_MS = 3000
+const LEAST_PAUSE_MS = 3000
 /** An interviewer of these presets has taken the talk over for good. */
 const LATER_PRESETS = ['story-curator', 'novel-architect']
 
@@ -18,6 +20,7 @@ export function watchSpokenPreset({ visit, room, spoken }: PresetReadOptions) {
   const { activePreset, currentChatId, principalUserId, refreshPendingVoicePreset } = room.conversation
   let timer: ReturnType<typeof setTimeout> | undefined
   let isReading = false
+  let sinceMs = 0
 
   const isAwaited = (): boolean =>
     visit.activity.active &&
@@ -29,7 +32,8 @@ export function watchSpokenPreset({ visit, room, spoken }: PresetReadOptions) {
     isReading = true
     const hasChanged = await refreshPendingVoicePreset().catch(() => false)
     isReading = false
-    if (!hasChanged && isAwaited()) timer = setTimeout(() => void read(), EVERY_MS)
+    const pauseMs = waitingPauseMs(monotonicNowMs() - sinceMs, LEAST_PAUSE_MS)
+    if (!hasChanged && isAwaited()) timer = setTimeout(() => void read(), pauseMs)
   }
 
   function stop(): void {
@@ -38,8 +42,10 @@ export function watchSpokenPreset({ visit, room, spoken }: PresetReadOptions) {
   }
 
   watch([() => visit.activity.active, principalUserId, currentChatId, activePreset, spoken.turns], () => {
-    if (!isAwaited()) stop()
-    else if (!isReading && timer === undefined) void read()
+    if (!isAwaited()) return stop()
+    if (isReading || timer !== undefined) return
+    sinceMs = monotonicNowMs()
+    void read()
   })
   return { stop }
 }

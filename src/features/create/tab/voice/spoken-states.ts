@@ -1,4 +1,6 @@
 import { watch } from 'vue'
+import { waitingPauseMs } from '@/lib/waiting-pause'
+import { monotonicNowMs } from '@/platform/clock'
 import type { ChatDisplayMessage } from '../../chat/messages/display-message'
 import { mergeVoiceBubble, voiceBubbleFromPendingVoice, type VoiceBubble } from '../../chat/messages/voice-bubble'
 import { currentAttemptId } from '../../chat/voice/delivery/voice-delivery-state'
@@ -24,17 +26,28 @@ const READS_PER_PASS = 5
 const isUnfinished = ({ state, waveformState, archiveState }: VoiceBubble): boolean =>
   state !== 'failed' && (waveformState === 'pending' || archiveState === 'pending')
 
-/** The sound of a message arrives after its words. Asks for it until it is there, a few messages at a time. */
+/**
+ * The sound of a message arrives after its words. Asks for it until it is there, a few messages at a time, and less often the longer
+ * it has been waited for: some never arrive.
+ */
 export function watchSpokenStates({ visit, room, spoken, onChange }: StateReadOptions) {
   const { messages, currentChatId, principalUserId } = room.conversation
   let timer: ReturnType<typeof setTimeout> | undefined
   let isReading = false
-  let next = 0
+  /** When each message was first asked for, and last. */
+  const asked = new Map<string, { firstMs: number; lastMs: number }>()
 
   function listUnfinished(): string[] {
     const bubbles = [...messages.value.map(({ voice }) => voice), ...spoken.turns.value.map(({ bubble }) => bubble)]
     const ids = bubbles.flatMap((bubble) => (bubble && isUnfinished(bubble) ? bubble.voiceMessageId : []))
     return [...new Set(ids)]
+  }
+
+  const lastAskedMs = (voiceMessageId: string): number => asked.get(voiceMessageId)?.lastMs ?? -Infinity
+
+  function isDue(voiceMessageId: string): boolean {
+    const times = asked.get(voiceMessageId)
+    return !times || monotonicNowMs() - times.lastMs >= waitingPauseMs(times.lastMs - times.firstMs, 0)
   }
 
   function sync(): void {
@@ -49,11 +62,12 @@ export function watchSpokenStates({ visit, room, spoken, onChange }: StateReadOp
 
   async function readSome(isSameVisit: () => boolean): Promise<void> {
     isReading = true
-    const unfinished = listUnfinished()
-    const count = Math.min(READS_PER_PASS, unfinished.length)
-    for (let read = 0; read < count && isSameVisit(); read += 1) {
-      const voiceMessageId = unfinished[next % unfinished.length] ?? ''
-      next = (next + 1) % unfinished.length
+    const due = listUnfinished().filter(isDue)
+    due.sort((one, other) => lastAskedMs(one) - lastAskedMs(other))
+    for (const voiceMessageId of due.slice(0, READS_PER_PASS)) {
+      if (!isSameVisit()) break
+      const lastMs = monotonicNowMs()
+      asked.set(voiceMessageId, { firstMs: asked.get(voiceMessageId)?.firstMs ?? lastMs, lastMs })
       const turn = spoken.turns.value.find(({ bubble }) => bubble.voiceMessageId === voiceMessageId)
       await readOne(turn?.chatId ?? currentChatId.value ?? '', voiceMessageId, isSameVisit).catch(() => undefined)
       if (isSameVisit()) onChange()

@@ -130,3 +130,29 @@ it.each([
   stopVoiceOutboxWorker()
   page.stop()
 })
+
+it('asks less and less often what became of a message that the server never tells of', async () => {
+  const phone = await openVoicePhone()
+  const page = effectScope()
+  await page.run(async () => {
+    const visit = createVisit()
+    const spoken = createSpokenTurns()
+    const room = createConversationRoom(visit, { rowSources: [spoken.addRows] })
+    const voice = createVoiceRoom(visit, room, { spoken, turns: createTextTurns(visit, room) })
+    visit.activity.show()
+    await room.restore()
+    vi.useFakeTimers()
+    const now = Date.now()
+    const sending = { stage: 'delivering', recordedAt: now, updatedAt: now } as const
+    const chatId = room.conversation.currentChatId.value ?? ''
+    putVoiceOutboxEntry(room.conversation.principalUserId.value, { ...told, ...sending, chatId })
+    await phone.call('POST', '/dev/faults', { does: 'refuse', status: 503, path: '/api/*' })
+    await voice.recover()
+    await vi.advanceTimersByTimeAsync(10 * 60_000)
+    const before = phone.sent.length
+    await vi.advanceTimersByTimeAsync(10 * 60_000)
+    // What became of its sending is looked for every ten seconds.
+    expect((phone.sent.length - before) / 10).toBeLessThan(6 + 3)
+  })
+  page.stop()
+})
