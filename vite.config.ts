@@ -5,6 +5,7 @@ import { LEGAL_MANIFEST_URL, MEDIA_ORIGIN } from './dev/media-places.ts'
 import { buildSettingsFrom } from './src/lib/build-settings-table.ts'
 import { readBuildSha } from './tools/build-sha.ts'
 import { localService } from './tools/local-service-plugin.ts'
+import { fillOldBrowsers } from './tools/old-browsers.ts'
 import { preloadHome } from './tools/preload-home.ts'
 import { SCRIPT_FILES } from './tools/script-files.ts'
 
@@ -31,7 +32,7 @@ export default defineConfig(({ mode, command, isPreview }) => {
   const hasHomeAd = isPhone && settings.LUMO_BUILD_TARGET === 'test' && settings.LUMO_HOME_AD_PROBE === '1'
 
   return {
-    plugins: [vue(), preloadHome(), localService({ isPhone })],
+    plugins: [vue(), preloadHome(), fillOldBrowsers(), localService({ isPhone })],
     define: {
       // Components are written with setup() only.
       __VUE_OPTIONS_API__: 'false',

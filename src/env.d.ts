@@ -11,3 +11,8 @@ declare const __PRODUCTION__: boolean
 
 /** The build settings as they were when this build was made. Read them through `lib/build-settings`. */
 declare const __BUILD_SETTINGS__: Record<string, string>
+
+declare module '@ungap/structured-clone' {
+  const clone: typeof structuredClone
+  export default clone
+}

@@ -1,7 +1,9 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { delimiter, join, resolve } from 'node:path'
+import { promisify } from 'node:util'
+import { brotliDecompress } from 'node:zlib'
 import type { LaunchOptions } from 'playwright-core'
 import packages from '../package.json' with { type: 'json' }
 
@@ -30,6 +32,19 @@ async function usePackagedChromium(): Promise<LaunchOptions> {
   // A bare machine lacks libraries that a browser needs; the package brings them.
   if (!canStart) env.LD_LIBRARY_PATH = join(folder, 'al2023/lib')
   env.FONTCONFIG_FILE = await writeFontSettings(folder)
+  return { executablePath, env }
+}
+
+/** Chromium 91, which is as old as phones may be. It runs where the packaged one does, with the same libraries and letters. */
+export async function unpackOldChromium(): Promise<LaunchOptions & { executablePath: string }> {
+  const { env } = await usePackagedChromium()
+  const executablePath = resolve(`.cache/old-chromium-${packages.devDependencies['chrome-aws-lambda']}`)
+  if (!existsSync(executablePath)) {
+    const packed = await readFile(resolve('node_modules/chrome-aws-lambda/bin/chromium.br'))
+    const unpacking = `${executablePath}-${process.pid}`
+    await writeFile(unpacking, await promisify(brotliDecompress)(packed), { mode: 0o755 })
+    await rename(unpacking, executablePath)
+  }
   return { executablePath, env }
 }
 

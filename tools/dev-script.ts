@@ -33,7 +33,17 @@ export function bundleDevScript({ root, alias, isCached }: DevScriptOptions): Co
   }
 }
 
-async function bundleFile(file: string, root: string, alias: Alias[]): Promise<string> {
+interface ScriptForm {
+  format?: 'es' | 'iife'
+  minify?: boolean
+}
+
+export async function bundleFile(
+  file: string,
+  root: string,
+  alias: Alias[],
+  { format = 'es', minify = false }: ScriptForm = {},
+): Promise<string> {
   const result = await build({
     root,
     configFile: false,
@@ -43,9 +53,9 @@ async function bundleFile(file: string, root: string, alias: Alias[]): Promise<s
     build: {
       write: false,
       target: 'es2022',
-      minify: false,
+      minify,
       modulePreload: false,
-      rolldownOptions: { input: file, output: { codeSplitting: false } },
+      rolldownOptions: { input: file, output: { format, codeSplitting: false } },
     },
   })
   const output = Array.isArray(result) ? result[0] : result

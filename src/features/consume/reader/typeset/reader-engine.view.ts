@@ -178,7 +178,7 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
 function createTextWindow(): HTMLElement {
   const textWindow = createElement('div', 'reader-text-window')
   textWindow.tabIndex = 0
-  textWindow.role = 'region'
+  textWindow.setAttribute('role', 'region')
   textWindow.ariaLabel = '故事正文'
   return textWindow
 }
