@@ -1,4 +1,5 @@
 import type { AppStoreModule, AppStoreTransaction } from '@/platform/shell'
+import { createUuid } from '@/platform/random'
 import { coverApp, hesitate } from './cover-app'
 import type { Pose } from './pose'
 import { askInStore, type StoreDeed } from './wallet-screen'
@@ -60,7 +61,7 @@ export function poseAppStore(pose: Pose): AppStoreModule {
     const deed = await askBuyer(offer.priceCnyMinor)
     const code = ERRORS[deed]
     if (code !== undefined) throw Object.assign(new Error('Not bought'), { domain: 'SKErrorDomain', code })
-    const transaction: QueuedTransaction = { id: crypto.randomUUID(), productId, userName, state: '1' }
+    const transaction: QueuedTransaction = { id: createUuid(), productId, userName, state: '1' }
     if (deed === 'buys') await tellServer(transaction)
     else {
       const takesMs = deed === 'waits-long' ? LATE_APPROVAL_MS : APPROVAL_MS

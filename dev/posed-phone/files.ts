@@ -1,5 +1,6 @@
 import type { FileModule, NativeFile, NativeFileModule } from '@/platform/shell'
 import { encodeBase64 } from '@/lib/encoding'
+import { createUuid } from '@/platform/random'
 import { KEPT_FILES, KEPT_FOLDER, TEMPORARY_FOLDER } from '../media-places'
 import type { Pose } from './pose'
 
@@ -54,7 +55,7 @@ export function poseFiles({ system }: Pose): FileModule {
   return {
     async download(url, signal, headers) {
       const response = await fetch(url, { credentials: 'omit', signal, headers })
-      const temporaryPath = `${TEMPORARY_FOLDER}${crypto.randomUUID()}`
+      const temporaryPath = `${TEMPORARY_FOLDER}${createUuid()}`
       if (response.ok) await write(temporaryPath, response.clone())
       return { status: response.status, temporaryPath }
     },

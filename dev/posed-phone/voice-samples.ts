@@ -1,5 +1,6 @@
 import { openFileInput, pathOfFile } from '@/platform/choose-file'
 import type { NativeFile, NativeFileModule, VoiceSampleModule } from '@/platform/shell'
+import { createUuid } from '@/platform/random'
 import { coverApp } from './cover-app'
 
 const LONGEST_MS = 30_000
@@ -9,7 +10,7 @@ const MIME_TYPES: Partial<Record<string, string>> = { mp3: 'audio/mpeg', m4a: 'a
 export function poseVoiceSamples(files: NativeFileModule): VoiceSampleModule {
   async function keep(path: string, accountId: string, extension: string, durationMs: number): Promise<object> {
     const folder = `_doc/voice-samples/${encodeURIComponent(accountId)}`
-    const name = `${crypto.randomUUID()}-${Math.round(durationMs)}.${extension}`
+    const name = `${createUuid()}-${Math.round(durationMs)}.${extension}`
     const file = await files.copy(path, folder, name).catch(() => {
       throw new Error('ceremony_recording_store_failed')
     })
