@@ -1,6 +1,6 @@
 import { pause } from '@/lib/pause'
 import { ageMs, serverNowMs } from '@/platform/clock'
-import { failureFacts } from './api-client-error'
+import type { ApiClientError } from './api-client-error'
 import type { RequestFetcher } from './request-types'
 import type { SessionHolder } from './session-holder'
 
@@ -14,16 +14,16 @@ export type Patience = ReturnType<typeof createPatience>
  * A new session begins anew.
  */
 export function createPatience(session: SessionHolder) {
-  const refusals = new Map<string, { failure: unknown; atMs: number; pauseMs: number }>()
+  const refusals = new Map<string, { failure: ApiClientError; atMs: number; pauseMs: number }>()
   session.subscribe(() => refusals.clear())
   return {
-    /** `leastMs` counts where the server doesn't say for how long. */
-    note(path: string, failure: unknown, leastMs = 0): void {
-      const pauseMs = Math.min(askedPauseMs(failure) || leastMs, LONGEST_MS)
+    /** `usualMs` counts where the server doesn't say for how long. */
+    note(path: string, failure: ApiClientError, usualMs = 0): void {
+      const pauseMs = Math.min(askedPauseMs(failure) || usualMs, LONGEST_MS)
       if (pauseMs > 0) refusals.set(path, { failure, pauseMs, atMs: Date.now() })
     },
     /** The refusal that still holds. */
-    recall(path: string): unknown {
+    recall(path: string): ApiClientError | undefined {
       const { failure, atMs = 0, pauseMs = 0 } = refusals.get(path) ?? {}
       return ageMs(atMs) < pauseMs ? failure : undefined
     },
@@ -31,14 +31,14 @@ export function createPatience(session: SessionHolder) {
 }
 
 /** `Retry-After` tells seconds, or a time. */
-function askedPauseMs(failure: unknown): number {
-  const told = failureFacts(failure).responseHeaders?.get('Retry-After') ?? ''
+function askedPauseMs({ responseHeaders }: ApiClientError): number {
+  const told = responseHeaders?.get('Retry-After') ?? ''
   return Math.max(0, Number(told) * 1000 || Date.parse(told) - serverNowMs() || 0)
 }
 
 /** Only after a moment: what asks again at once would never end. */
 export const refuseAgain =
-  (failure: unknown): RequestFetcher =>
+  (failure: ApiClientError): RequestFetcher =>
   async () => {
     await pause(REPEAT_MS)
     throw failure

@@ -72,7 +72,7 @@ export function createSessionRefresh(settings: RefreshSettings, patience: Patien
 
   function noteOutcome(failure?: unknown): void {
     if (failure === undefined) refusals = 0
-    if (failureFacts(failure).status === undefined) return
+    if (!(failure instanceof ApiClientError) || failure.status === undefined) return
     refusals += 1
     if (refusals >= FIRST_HEEDED_REFUSAL) patience.note(refreshPath, failure, REFUSED_PAUSE_MS)
   }
