@@ -60,6 +60,12 @@ it('shows every character of a long chapter once, at each text size and width', 
   }
 })
 
+it('gives pages a width of their own, without which Safari breaks no text into them', async () => {
+  const { page } = await openReaderText({ readingMode: 'paged' })
+  const typeset = page.locator('.reader-typeset')
+  expect(await typeset.evaluate((element) => getComputedStyle(element).columnWidth)).not.toBe('auto')
+})
+
 it('finds the same page again after it was opened with less room', async () => {
   const { page, change, heard } = await openReaderText({ readingMode: 'paged', chapter: '2' })
   await change({ isChromeOpen: false, ratio: 0.4321, seek: 1 })
