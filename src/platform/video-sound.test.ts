@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { afterEach, expect, it } from 'vitest'
 import { hasJustBroughtSound, isSoundAwaited, playWithSound } from './video-sound'
 
 /** As in a browser that nobody has touched yet. */
@@ -13,11 +13,22 @@ function openSound(): HTMLAudioElement {
   return sound
 }
 
-it('plays without sound where a browser wants a touch first, and the touch brings it', async () => {
+afterEach(() => void Reflect.deleteProperty(navigator, 'userActivation'))
+
+it.each([
+  ['pointerup', 'tells a tap from a swipe'],
+  ['click', 'doesn’t'],
+])('plays without sound until a tap (%s) brings it, not a swipe, in a browser that %s', async (tap) => {
+  const userActivation = { isActive: false }
+  if (tap === 'pointerup') Object.assign(navigator, { userActivation })
   const sound = openSound()
   await playWithSound(sound)
   expect([sound.muted, sound.paused, isSoundAwaited.value]).toEqual([true, false, true])
   document.dispatchEvent(new PointerEvent('pointerup'))
+  expect([sound.muted, isSoundAwaited.value]).toEqual([true, true])
+
+  userActivation.isActive = true
+  document.dispatchEvent(new PointerEvent(tap))
   expect([sound.muted, isSoundAwaited.value]).toEqual([false, false])
   // So the click that belongs to it doesn't pause.
   expect(hasJustBroughtSound()).toBe(true)

@@ -1,22 +1,22 @@
 import { readonly, shallowRef } from 'vue'
 import { monotonicNowMs } from './clock'
 
-/** What plays without sound until somebody touches the page. */
+/** What plays without sound until somebody taps the page. */
 const silenced = new Set<HTMLMediaElement>()
 const isAwaited = shallowRef(false)
-/** A click comes so soon after its touch. */
+/** A click comes so soon after the end of its touch. */
 const CLICK_LIMIT_MS = 500
 let broughtAtMs = -Infinity
 
-/** Whether the next touch brings the sound of something that plays. */
+/** Whether the next tap brings the sound of something that plays. */
 export const isSoundAwaited = readonly(isAwaited)
 
-/** Whether a click belongs to the touch that has brought the sound. That one does nothing else. */
+/** Whether a click belongs to the tap that has brought the sound. That one does nothing else. */
 export const hasJustBroughtSound = (): boolean => monotonicNowMs() - broughtAtMs < CLICK_LIMIT_MS
 
 /**
- * Starts a film or a speech with its sound. A phone allows that; a browser wants a touch first, so there it begins silent and
- * the sound comes with the first touch.
+ * Starts a film or a speech with its sound. A phone allows that; a browser wants a tap first, so there it begins silent and
+ * the sound comes with the first tap, or key.
  */
 export async function playWithSound(media: HTMLMediaElement): Promise<void> {
   media.muted = false
@@ -28,24 +28,25 @@ export async function playWithSound(media: HTMLMediaElement): Promise<void> {
     media.muted = true
     silenced.add(media)
     for (const type of ['playing', 'pause', 'emptied']) media.addEventListener(type, lookForSilenced)
-    waitForTouch()
+    waitForTap()
     await media.play()
     isAwaited.value = silenced.has(media)
   }
 }
 
-/** Nobody is asked for a touch while nothing plays. */
+/** Nobody is asked for a tap while nothing plays. */
 function lookForSilenced(): void {
   isAwaited.value = Array.from(silenced).some(({ paused }) => !paused)
 }
 
-function waitForTouch(): void {
-  for (const type of ['pointerup', 'keydown'] as const) {
-    document.addEventListener(type, restoreSound, { capture: true, once: true })
-  }
+function waitForTap(): void {
+  for (const type of ['pointerup', 'click', 'keydown']) document.addEventListener(type, restoreSound, true)
 }
 
-function restoreSound(): void {
+function restoreSound({ type }: Event): void {
+  // Safari stops what begins to sound with a swipe. Older browsers don't tell a tap from a swipe before its click.
+  const { userActivation } = navigator as { userActivation?: UserActivation }
+  if (!(userActivation?.isActive ?? type !== 'pointerup')) return
   for (const media of silenced) {
     // A paused one starts with its sound the next time.
     if (media.paused) continue
