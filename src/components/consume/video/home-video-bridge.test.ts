@@ -71,8 +71,8 @@ it('obeys a command that came before its video, then each newer one, and none of
   expect(video).toMatchObject({ paused: true, currentTime: 0 })
 })
 
-it('starts with a tap where the phone lets a video start only inside of it', async () => {
-  const { show, command, told } = openBridge()
+/** On a phone that saves power: it lets a video start only inside a tap, and refuses the first order. */
+async function refuseVideo({ show, command, told }: ReturnType<typeof openBridge>) {
   show(surfaceOf(1))
   const [video] = view.videos
   if (!video) throw new Error('No video')
@@ -87,9 +87,26 @@ it('starts with a tap where the phone lets a video start only inside of it', asy
   video.tell('loadedmetadata', LOADED)
   await vi.advanceTimersByTimeAsync(0)
   expect(told.at(-1)).toBe('1 error html5_play_rejected')
-  isInTap = true
-  document.body.click()
-  isInTap = false
+  const tap = (): void => {
+    isInTap = true
+    document.body.click()
+    isInTap = false
+  }
+  return { video, tap, playByKey: play }
+}
+
+it('plays on when somebody taps who has started a refused video with the keys of their earphones', async () => {
+  const { video, tap, playByKey } = await refuseVideo(openBridge())
+  await playByKey()
+  tap()
+  expect(video.paused).toBe(false)
+})
+
+it('starts with a tap where the phone lets a video start only inside of it', async () => {
+  const bridge = openBridge()
+  const { command, told } = bridge
+  const { video, tap } = await refuseVideo(bridge)
+  tap()
   // Before a tap a phone has hardly loaded anything.
   video.tell('waiting')
   expect(video.paused).toBe(true)

@@ -29,6 +29,8 @@ export function createPlaybackWill({ video, onRefused }: WillOptions) {
    * order comes a moment too late.
    */
   function wake(): void {
+    // The keys of earphones may have started it meanwhile.
+    if (!video.paused) return
     video.play().catch(() => undefined)
     video.pause()
   }
