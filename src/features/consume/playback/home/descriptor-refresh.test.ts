@@ -147,6 +147,16 @@ it.each([
   expect(video.shown()).toBe(`${address} at 20, playing`)
 })
 
+it('never starts a video by itself that the phone has paused, as when earphones are pulled out', async () => {
+  const { feed, video } = await watchRain()
+  video.adapter.pause()
+  await pass(1000)
+  feed.setNetwork('offline')
+  feed.setNetwork('online')
+  await pass(5000)
+  expect(video.shown()).toBe('rain-1 at 20, still')
+})
+
 it('comes back as it was left when the network was away', async () => {
   const { feed, video } = await watchRain()
   feed.setNetwork('offline')

@@ -49,6 +49,6 @@ export function isWaitingForPicture(state: HomePlaybackState): boolean {
   if (state.descriptorState.status === 'refreshing' || state.pendingRecovery) return true
   if (player.state === 'buffering') return true
   if (state.resumeProgress && player.state === 'idle' && !state.message) return true
-  if (isOfflineResumable(state) && ['idle', 'failed', 'paused'].includes(player.state)) return true
+  if (isOfflineResumable(state) && ['idle', 'failed'].includes(player.state)) return true
   return !player.firstFrameObserved && ['preparing', 'ready', 'playing'].includes(player.state)
 }

@@ -92,7 +92,8 @@ export function createPlaybackRecovery(core: HomePlaybackCore, state: StateOf<'r
     if (state.descriptorState.status === 'refreshing') return false
     const { state: playerState } = core.player.getSnapshot()
     if (['idle', 'failed', 'preparing', 'buffering'].includes(playerState)) return true
-    return ['ready', 'paused'].includes(playerState) && state.playbackRequested && !state.seekGestureActive
+    // One that the phone has paused, as when earphones are pulled out, waits for its viewer.
+    return playerState === 'ready' && state.playbackRequested && !state.seekGestureActive
   }
 
   return {
