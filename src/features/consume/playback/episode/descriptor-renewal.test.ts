@@ -116,6 +116,26 @@ it('plays on as soon as it may again, but never under the finger', async () => {
   expect(lastOrder(playback)).toBe('rain-540p-1: pause')
 })
 
+it('asks ever less often for addresses that have ended, and at once when the network returns', async () => {
+  const { server, playback } = await watch(MINUTE_MS)
+  server.answer = () => null
+  const countWithin = async (minutes: number): Promise<number> => {
+    const before = server.asked
+    await pass(minutes * MINUTE_MS)
+    return server.asked - before
+  }
+  await pass(MINUTE_MS)
+  expect(await countWithin(1)).toBeGreaterThan(50)
+  await pass(57 * MINUTE_MS)
+  expect(await countWithin(60)).toBeLessThan(65)
+  playback.setNetwork('offline')
+  server.answer = (fresh) => fresh
+  const { asked } = server
+  playback.setNetwork('online')
+  await pass(0)
+  expect([server.asked - asked, playback.snapshot.value.descriptorState.status]).toEqual([1, 'available'])
+})
+
 /** A phone that sleeps stops all timers, and its clock goes on. */
 function sleep(playback: EpisodePlayback, minutes: number): void {
   emitAppVisibility('hidden')

@@ -10,6 +10,8 @@ const LAST_MOMENT_MS = 1000
 const SHORTEST_DELAY_MS = 1000
 const RETRY_DELAY_MS = 15_000
 const LONGEST_DELAY_MS = 2_147_000_000
+/** Between two tries for addresses that ended long ago. */
+const LONGEST_PAUSE_MS = 60_000
 
 export type RenewalTrigger = 'timer' | 'failure'
 
@@ -33,14 +35,16 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
     cancel()
     const leftMs = readLeftMs()
     if (state.isDisposed || !options.refreshDescriptor || Number.isNaN(leftMs)) return
-    const usualMs = hasFailed ? RETRY_DELAY_MS : Math.max(SHORTEST_DELAY_MS, leftMs - RENEWAL_LEAD_MS)
-    const latestMs = Math.max(SHORTEST_DELAY_MS, leftMs - LAST_MOMENT_MS)
-    timer = setTimeout(() => void renew('timer'), Math.min(usualMs, latestMs, LONGEST_DELAY_MS))
+    timer = setTimeout(() => void renew('timer'), delayBefore(leftMs, hasFailed))
+  }
+
+  function takeAppVisibility(visibility: AppVisibility): void {
+    if (visibility === 'visible') catchUp()
   }
 
   /** Timers stand still while a phone sleeps, and addresses end all the same. */
-  function takeAppVisibility(visibility: AppVisibility): void {
-    if (visibility === 'hidden' || timer === undefined) return
+  function catchUp(): void {
+    if (timer === undefined) return
     if (readLeftMs() > RENEWAL_LEAD_MS) schedule()
     else void renew()
   }
@@ -109,7 +113,16 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
     return false
   }
 
-  return { schedule, cancel, renew, takeAppVisibility }
+  return { schedule, cancel, renew, catchUp, takeAppVisibility }
+}
+
+/** How long to wait before fresh addresses are asked for. */
+function delayBefore(leftMs: number, hasFailed: boolean): number {
+  // Somebody who has just come back soon has their film. The longer a server has no addresses for it, the less often it is asked.
+  if (leftMs <= 0) return Math.min(LONGEST_PAUSE_MS, Math.max(SHORTEST_DELAY_MS, -leftMs / 60))
+  const usualMs = hasFailed ? RETRY_DELAY_MS : Math.max(SHORTEST_DELAY_MS, leftMs - RENEWAL_LEAD_MS)
+  const latestMs = Math.max(SHORTEST_DELAY_MS, leftMs - LAST_MOMENT_MS)
+  return Math.min(usualMs, latestMs, LONGEST_DELAY_MS)
 }
 
 function isSameEpisode(fresh: PlaybackDescriptor, previous: PlaybackDescriptor): boolean {

@@ -245,8 +245,10 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
 
   function setNetwork(network: PlaybackNetwork): void {
     if (state.isDisposed) return
+    const wasOffline = state.eligibility.network === 'offline'
     state.eligibility = Object.freeze({ ...state.eligibility, network })
     if (network === 'offline') return request.pausePlayback()
+    if (wasOffline) renewal.catchUp()
     quality.reselect()
     publish()
   }
