@@ -34,7 +34,9 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
  * list for fifteen.
  */
 function recommendOthersEachTime(): void {
-  const { answers } = app.server
+  const { answers, minorMode } = app.server
+  // By this time the app knows when an address has ended.
+  answers['GET /api/v1/minor-mode'] = () => ({ data: { ...minorMode, serverTimeMs: Date.now() } })
   let listCount = 0
   let addressCount = 0
   function offer(name: string) {
@@ -108,6 +110,19 @@ it.each(['recommend', 'follow'] as const)('plays on for members where they were 
   // The next one has its address by then.
   home.feed.onActiveIndex(3)
   expect(seen(home)).toMatch(/^d\d plays/)
+})
+
+it('plays on for members where they were when one answer is lost', async () => {
+  app.signIn('ana')
+  const home = await open()
+  const path = 'GET /api/v1/feed/a1/watch-preview'
+  const { [path]: answer } = app.server.answers
+  app.server.answers[path] = () => {
+    if (answer) app.server.answers[path] = answer
+    return { status: 503, error: 'busy' }
+  }
+  await leaveFor(11, home)
+  expect([home.titles(), seen(home)]).toEqual([FIRST_LIST, 'a1 plays'])
 })
 
 it.each(['', 'ana'])(

@@ -1,4 +1,5 @@
 import { hasConsumerSession } from '@/features/account/session-guard'
+import { pause } from '@/lib/pause'
 import type { FeedContentItem } from '../../content/feed-item'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
 import { HomePreviewDescriptorError, type RefreshOptions } from '../../playback/home/home-playback-types'
@@ -6,6 +7,8 @@ import { isDescriptorExpired } from '../../playback/playback-eligibility'
 import type { PreviewEndMode } from './full-player'
 import type { HomeFeedCore } from './home-feed-core'
 import { renewWatchDescriptor } from './renew-watch-descriptor'
+
+const SECOND_TRY_MS = 500
 
 /**
  * Finds a preview's new address. Recommendations are others with each reading, so the page that brought a work seldom has it again.
@@ -18,6 +21,17 @@ export function createPreviewRenewal(core: HomeFeedCore, endMode: () => PreviewE
   const mayReplaceList = ({ feedItemId }: FeedContentItem): boolean =>
     memory.presentedTab === 'recommend' && core.activeItem()?.feedItemId === feedItemId && endMode() === 'advance'
 
+  /** A single answer that is lost must not cost anybody their list. */
+  async function askForWork(item: FeedContentItem, isWanted: () => boolean) {
+    const ask = () => renewWatchDescriptor(reader, item)
+    try {
+      return await ask()
+    } catch {
+      await pause(SECOND_TRY_MS)
+      return isWanted() ? await ask().catch(() => null) : null
+    }
+  }
+
   return async function renewPreview(
     item: FeedContentItem,
     current: PlaybackDescriptor,
@@ -27,7 +41,7 @@ export function createPreviewRenewal(core: HomeFeedCore, endMode: () => PreviewE
     const known = await reader.renew(item, current, refresh)
     if (known || !isWanted()) return known
 
-    const own = hasConsumerSession() ? await renewWatchDescriptor(reader, item).catch(() => null) : null
+    const own = hasConsumerSession() ? await askForWork(item, isWanted) : null
     if (own === 'access-denied') return null
     if (own || !isWanted()) return own
 
