@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { countLayouts } from '../bench/count-layouts'
-import { firstShown, isShown, openReaderText, watchSlides } from './support/reader-text'
+import { firstShown, isShown, openReaderText, translate, watchSlides } from './support/reader-text'
 
 /** Turns through a whole chapter and counts how often each character was to be seen whole. */
 function countShown(page: Page) {
@@ -104,6 +104,45 @@ it.each(['scroll', 'paged'])('keeps the first character in view when the text ch
     expect(await isShown(page, first)).toBe(true)
   }
   expect(await firstShown(page)).toEqual(first)
+})
+
+it.each(['scroll', 'paged'])('opens a translated chapter where its reader has left it (%s)', async (mode) => {
+  const { page, change, heard, forget } = await openReaderText({ readingMode: mode, chapter: '2' })
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  const readProgress = async () => {
+    await expect.poll(async () => (await heard()).at(-1)).toMatchObject({ name: 'progress' })
+    return (await heard()).at(-1)?.value as { ratio: number }
+  }
+  const open = async (ratio: number) => {
+    for (const step of [() => change({ chapter: 0 }), () => change({ chapter: 1, ratio }), () => translate(page)]) {
+      await forget()
+      await step()
+      await readProgress()
+    }
+  }
+  await open(0.4321)
+  await forget()
+  const textWindow = page.locator('.reader-text-window')
+  if (mode === 'paged') await textWindow.press('ArrowRight')
+  else await textWindow.evaluate((element) => element.scrollBy(0, 1000))
+  const { ratio } = await readProgress()
+  const first = await firstShown(page)
+  await open(ratio)
+  expect(await isShown(page, first)).toBe(true)
+})
+
+it('leads to the last words of a translated chapter, page by page', async () => {
+  const { page, change } = await openReaderText({ readingMode: 'paged', chapter: '2' })
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await change({ ratio: 0.97, seek: 1 })
+  await translate(page)
+  const last = await page.evaluate(() => {
+    const blocks = [...document.querySelectorAll('.reader-typeset > *')]
+    return { block: blocks.length - 1, index: (blocks.at(-1)?.textContent.trimEnd().length ?? 0) - 1, text: '' }
+  })
+  const textWindow = page.locator('.reader-text-window')
+  for (let turns = 0; turns < 10 && !(await isShown(page, last)); turns += 1) await textWindow.press('ArrowRight')
+  expect(await isShown(page, last)).toBe(true)
 })
 
 it.each(['0', '50'])(

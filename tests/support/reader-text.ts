@@ -39,7 +39,7 @@ export function firstShown(page: Page): Promise<ShownCharacter | undefined> {
     const range = document.createRange()
     for (const [block, element] of [...document.querySelectorAll('.reader-typeset > *')].entries()) {
       const box = element.getBoundingClientRect()
-      const node = element.firstChild
+      const node = document.createTreeWalker(element, NodeFilter.SHOW_TEXT).nextNode()
       if (!(node instanceof Text) || box.right < frame.left || box.bottom < frame.top) continue
       for (let index = 0; index < node.length; index += 1) {
         range.setStart(node, index)
@@ -57,7 +57,8 @@ export function firstShown(page: Page): Promise<ShownCharacter | undefined> {
 export function isShown(page: Page, character: ShownCharacter | undefined): Promise<boolean> {
   return page.evaluate((wanted) => {
     const frame = document.querySelector('.reader-text-window')?.getBoundingClientRect()
-    const node = document.querySelectorAll('.reader-typeset > *')[wanted?.block ?? -1]?.firstChild
+    const block = document.querySelectorAll('.reader-typeset > *')[wanted?.block ?? -1]
+    const node = block && document.createTreeWalker(block, NodeFilter.SHOW_TEXT).nextNode()
     if (!frame || !node || !wanted) return false
     const range = document.createRange()
     range.setStart(node, wanted.index)
@@ -65,6 +66,20 @@ export function isShown(page: Page, character: ShownCharacter | undefined): Prom
     const { left, top, right, bottom } = range.getBoundingClientRect()
     return left >= frame.left - 1 && right <= frame.right + 1 && top >= frame.top - 4 && bottom <= frame.bottom + 4
   }, character)
+}
+
+/** Does as a browser that translates the page: it takes each text out, and puts a longer one there in elements of its own. */
+export function translate(page: Page): Promise<void> {
+  return page.evaluate(() => {
+    for (const block of document.querySelectorAll('.reader-typeset > *')) {
+      const { firstChild: text } = block
+      if (!(text instanceof Text)) continue
+      const [outer, inner] = [document.createElement('font'), document.createElement('font')]
+      outer.append(inner)
+      inner.textContent = 'word '.repeat(text.length / 2)
+      text.replaceWith(outer)
+    }
+  })
 }
 
 /**

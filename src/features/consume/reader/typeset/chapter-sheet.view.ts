@@ -22,10 +22,14 @@ export interface Place {
   bottom: number
 }
 
+/** The writer's words in one block. */
 interface TextRun {
-  node: Text
+  block: HTMLElement
   start: number
+  length: number
 }
+
+type Measure = (run: TextRun, start: number, end: number) => Place[]
 
 export function setChapter(title: string, paragraphs: readonly string[]): ChapterSheet {
   const blocks = [title, ...paragraphs].map((text, index) => createBlock(index === 0 ? 'h1' : 'p', text, index))
@@ -35,11 +39,12 @@ export function setChapter(title: string, paragraphs: readonly string[]): Chapte
   const runs = runsOf(blocks)
   const length = title.length + paragraphs.reduce((sum, text) => sum + text.length, 0)
 
-  const measure = (range: Range): Place[] => {
+  const measure: Measure = (run, start, end) => {
     const corner = typeset.getBoundingClientRect()
     // A page that is just opening may be drawn a little smaller than it is.
     const scale = corner.width / readSize(typeset).width
-    return [...range.getClientRects()].map((box) => ({
+    const boxes = rangesIn(run, start, end).flatMap((range) => [...range.getClientRects()])
+    return boxes.map((box) => ({
       left: (box.left - corner.left) / scale,
       top: (box.top - corner.top) / scale,
       right: (box.right - corner.left) / scale,
@@ -56,15 +61,12 @@ export function setChapter(title: string, paragraphs: readonly string[]): Chapte
     hasBody: () => (blocks[1]?.getClientRects().length ?? 0) > 0,
     placeOf: (offset) => {
       const run = runs.filter(({ start }) => start <= offset).at(-1) ?? runs[0]
-      return run && placeIn(run.node, offset - run.start, measure)
+      return run && placeIn(run, offset - run.start, measure)
     },
     linesOf(start, end) {
       return runs
-        .filter((run) => run.start < end && run.start + run.node.length > start)
-        .flatMap((run) => {
-          const from = Math.max(0, start - run.start)
-          return measure(rangeOf(run.node, from, Math.min(run.node.length, end - run.start)))
-        })
+        .filter((run) => run.start < end && run.start + run.length > start)
+        .flatMap((run) => measure(run, Math.max(0, start - run.start), Math.min(run.length, end - run.start)))
     },
   }
 }
@@ -92,19 +94,18 @@ function createBlock(name: string, text: string, index: number): HTMLElement {
 /** Empty paragraphs have none. */
 function runsOf(blocks: readonly HTMLElement[]): TextRun[] {
   let start = 0
-  return blocks.flatMap(({ firstChild }) => {
-    if (!(firstChild instanceof Text)) return []
-    const run = { node: firstChild, start }
-    start += firstChild.length
-    return [run]
+  return blocks.flatMap((block) => {
+    const run = { block, start, length: block.textContent.length }
+    start += run.length
+    return run.length > 0 ? [run] : []
   })
 }
 
 /** White space that the line break swallowed has no box: then the next character's counts, or else the one before. */
-function placeIn(node: Text, index: number, measure: (range: Range) => Place[]): Place | undefined {
-  const last = node.length - 1
+function placeIn(run: TextRun, index: number, measure: Measure): Place | undefined {
+  const last = run.length - 1
   const wanted = Math.min(index, last)
-  const boxAt = (at: number): Place | undefined => measure(characterRange(node, at))[0]
+  const boxAt = (at: number): Place | undefined => measure(run, at, at + 1)[0]
   for (let at = wanted; at <= last; at += 1) {
     const place = boxAt(at)
     if (place) return place
@@ -116,16 +117,33 @@ function placeIn(node: Text, index: number, measure: (range: Range) => Place[]):
   return undefined
 }
 
-/** One unit, or both halves of a character beyond the first 65,536. */
-function characterRange(node: Text, at: number): Range {
-  const isSecondHalf = at > 0 && (node.data.codePointAt(at - 1) ?? 0) > 0xffff
-  const start = isSecondHalf ? at - 1 : at
-  return rangeOf(node, start, start + ((node.data.codePointAt(start) ?? 0) > 0xffff ? 2 : 1))
+/**
+ * Where some of the writer's characters stand. A browser that translates the page has put texts of its own there, which may be longer
+ * or shorter: then it is their share of these.
+ */
+function rangesIn({ block, length }: TextRun, start: number, end: number): Range[] {
+  const scale = block.textContent.length / length
+  const [from, to] = [Math.floor(start * scale), Math.ceil(end * scale)]
+  let textStart = 0
+  return textsIn(block).flatMap((text) => {
+    const [first, last] = [Math.max(0, from - textStart), Math.min(text.length, to - textStart)]
+    textStart += text.length
+    return first < last ? [rangeOf(text, first, last)] : []
+  })
 }
 
-function rangeOf(node: Text, start: number, end: number): Range {
+function textsIn(block: HTMLElement): Text[] {
+  const texts: Text[] = []
+  const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT)
+  while (walker.nextNode()) if (walker.currentNode instanceof Text) texts.push(walker.currentNode)
+  return texts
+}
+
+/** Takes both halves of a character beyond the first 65,536. */
+function rangeOf(text: Text, start: number, end: number): Range {
+  const isWithinCharacter = (at: number): boolean => at > 0 && (text.data.codePointAt(at - 1) ?? 0) > 0xffff
   const range = document.createRange()
-  range.setStart(node, start)
-  range.setEnd(node, end)
+  range.setStart(text, isWithinCharacter(start) ? start - 1 : start)
+  range.setEnd(text, isWithinCharacter(end) ? end + 1 : end)
   return range
 }

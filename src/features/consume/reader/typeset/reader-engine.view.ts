@@ -10,7 +10,7 @@ import { createSpeechMarks } from './speech-marks.view'
 import { createTextFlow } from './text-flow.view'
 import { watchSelection } from './text-selection.view'
 import { changesOf } from './ticket-changes'
-import { onLayoutCause, onScrollRest } from './window-events.view'
+import { onLayoutCause, onOtherWords, onScrollRest } from './window-events.view'
 
 export type ReaderEngine = ReturnType<typeof createReaderEngine>
 
@@ -41,7 +41,8 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
     send('selection', isActive)
     speech.draw()
   })
-  const isScrolling = onScrollRest(textWindow, life.signal, noteScroll)
+  const hasScrolled = (): boolean => textWindow.scrollTop !== restedAt
+  const isScrolling = onScrollRest(textWindow, life.signal, hasScrolled, noteScroll)
   const gestures = attachPageGestures(textWindow, life.signal, {
     isBlocked: () => ticket?.blocked ?? true,
     // A touch that stops the scrolling text is no tap.
@@ -66,6 +67,7 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
     place()
     report()
   })
+  const watchWords = onOtherWords(life.signal, takeOtherWords)
 
   function isAtRest(): boolean {
     return flow.hasSize() && !turner.isMoving() && !gestures.isHorizontal()
@@ -93,6 +95,7 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
     if (changes.text) {
       const sheet = setChapter(next.title, next.paragraphs)
       flow.setSheet(sheet)
+      watchWords(sheet.typeset)
       if (direction) textWindow.append(sheet.element)
       else textWindow.replaceChildren(sheet.element)
     }
@@ -118,6 +121,17 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
     speech.draw()
   }
 
+  /**
+   * A browser that translates the page may go on with it for long. Once the reader has moved, their text stays where it is, unless their
+   * page is gone.
+   */
+  function takeOtherWords(): void {
+    const hasMoved = !isJustOpened || gestures.isActive() || isScrolling()
+    if (!flow.hasSize() || (hasMoved && flow.page() < flow.pages())) return
+    place()
+    report()
+  }
+
   function interrupt(): void {
     gestures.drop()
     turner.rest()
@@ -141,7 +155,7 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
   }
 
   function noteScroll(): void {
-    if (!flow.hasSize() || textWindow.scrollTop === restedAt) return
+    if (!flow.hasSize() || !hasScrolled()) return
     restedAt = textWindow.scrollTop
     stayHere()
     report()

@@ -20,7 +20,6 @@ export function createTextFlow(textWindow: HTMLElement) {
   let laidOut: Geometry | undefined
   let isPaged = false
   let page = 0
-  let pages = 1
 
   const stride = (): number => (laidOut?.width ?? 0) + PAGE_GAP_PX
   const hasSize = (): boolean => textWindow.clientWidth > 0 && textWindow.clientHeight > 0
@@ -55,8 +54,7 @@ export function createTextFlow(textWindow: HTMLElement) {
 
   function goTo(offset: number): void {
     if (!laidOut) return
-    pages = isPaged ? pageOf(sheet.length - 1) + 1 : 1
-    page = isPaged ? Math.min(pageOf(offset), pages - 1) : 0
+    page = isPaged ? pageOf(offset) : 0
     textWindow.scrollTop = isPaged ? 0 : (sheet.placeOf(offset)?.top ?? 0)
   }
 
@@ -67,6 +65,9 @@ export function createTextFlow(textWindow: HTMLElement) {
     const place = sheet.placeOf(offset)
     return place ? pageAt(place) : 0
   }
+
+  /** Counts anew each time: a browser that translates the page makes the text longer, bit by bit. */
+  const countPages = (): number => (isPaged ? pageOf(sheet.length - 1) + 1 : 1)
 
   /** A line of which half has left the window is no longer the first: boxes of narrow lines overlap. */
   function isReached(place: Place): boolean {
@@ -92,7 +93,7 @@ export function createTextFlow(textWindow: HTMLElement) {
     return {
       ratio: length > 1 ? anchor / (length - 1) : 0,
       page: page + 1,
-      pages,
+      pages: countPages(),
       chapterKey,
       offset: Math.max(0, offset - titleLength),
     }
@@ -126,7 +127,7 @@ export function createTextFlow(textWindow: HTMLElement) {
     sheet: () => sheet,
     setSheet: (next: ChapterSheet) => void (sheet = next),
     page: () => page,
-    pages: () => pages,
+    pages: countPages,
     setPage: (next: number) => void (page = next),
     /** Where the sheet lies while the page is in the window. */
     restingPlace: () => (isPaged ? -page * stride() : 0),
