@@ -6,6 +6,7 @@ import { buildSettingsFrom } from './src/lib/build-settings-table.ts'
 import { readBuildSha } from './tools/build-sha.ts'
 import { localService } from './tools/local-service-plugin.ts'
 import { fillOldBrowsers } from './tools/old-browsers.ts'
+import { writeOldStyles } from './tools/old-styles.ts'
 import { preloadHome } from './tools/preload-home.ts'
 import { SCRIPT_FILES } from './tools/script-files.ts'
 
@@ -41,6 +42,7 @@ export default defineConfig(({ mode, command, isPreview }) => {
       __PRODUCTION__: JSON.stringify(settings.LUMO_BUILD_MODE === 'production'),
       __BUILD_SETTINGS__: JSON.stringify(settings),
     },
+    css: { postcss: { plugins: [writeOldStyles()] } },
     resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
     // Vite itself passes over its own build only. The other one would reload the page, and so would what the checks write down.
     server: { port, strictPort: true, watch: { ignored: ['**/dist/**', '**/.cache/**'] } },
@@ -48,6 +50,7 @@ export default defineConfig(({ mode, command, isPreview }) => {
     build: {
       outDir: `dist/${isPhone ? 'phone' : 'web'}`,
       target: 'es2022',
+      cssTarget: ['chrome88', 'safari15'],
       emptyOutDir: true,
       rolldownOptions: {
         output: { codeSplitting: { groups: SCRIPT_FILES } },

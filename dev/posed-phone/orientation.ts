@@ -61,6 +61,8 @@ function turnedFrame(isOnItsSide: boolean): string {
       width: ${width}px !important; height: ${height}px !important;
       transform-origin: 0 0 !important; ${place.replaceAll(';', ' !important;')} !important;
     }
+    /* The window is still upright. */
+    .app-frame { --u: 1px !important }
     #app > * { height: calc(${height}px - var(--posed-keyboard, 0px)) !important }
     ${swipes}`
 }
