@@ -84,7 +84,7 @@ export function createSessionRefresh(settings: RefreshSettings, patience: Patien
       if (signal?.aborted) throw abortError
       if (!running || !isRunning()) {
         // Whoever has no token is just being restored, which keeps a pace of its own.
-        const refusal = session.getAccessToken() && patience.recall(refreshPath)
+        const refusal = session.getAccessToken() ? patience.recall(refreshPath) : undefined
         if (refusal) throw refusal
         running = start(rejectedAccessToken, storedRefreshToken)
       }
