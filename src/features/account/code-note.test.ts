@@ -32,7 +32,14 @@ function endApp(): void {
   smsWaits.byPhone = createSmsCooldowns()
 }
 
-it.each([
+interface CodePage {
+  form: { code: string; challengeId?: string }
+  countdown: { value: number }
+  sendCode(): Promise<unknown>
+  submit(): Promise<void>
+}
+
+it.each<[what: string, use: () => CodePage, road: string]>([
   ['a new number', usePhoneVerification, 'navigate /pages/me/change-phone-new'],
   ['a new password', usePasswordChange, 'redirect /pages/me/password-success'],
   ['leaving', useDeletionRequest, 'relaunch /pages/me/account-closure'],
