@@ -25,19 +25,3 @@ export function isCachedPage(value: unknown): value is CachedPage {
 export function isTimeToLive(value: unknown): boolean {
   return typeof value === 'number' && Number.isFinite(value) && value > 0
 }
-
-/**
- * The keys of cached pages in the order in which they can be spared when the storage is full: what is of no use any more,
- * then what is oldest.
- */
-export function sparableKeys(keys: readonly string[], read: (key: string) => unknown, nowMs: number): string[] {
-  const ageRank = (key: string): number => {
-    const entry = read(key)
-    return isCachedPage(entry) && nowMs - entry.t < entry.ttl ? entry.t : 0
-  }
-  return keys
-    .filter((key) => isPageCacheKey(key))
-    .map((key) => ({ key, rank: ageRank(key) }))
-    .sort((one, other) => one.rank - other.rank)
-    .map(({ key }) => key)
-}

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest'
+import { BEGUN_LAST_KEY } from './sparable-keys'
 import { createKeyValueStorage, createStorageKeyLister } from './storage'
 
 const storage = createKeyValueStorage(() => localStorage)
@@ -65,4 +66,19 @@ it('keeps what a user made in place of cached pages: first the expired ones, the
     'd'.repeat(250),
     ['lumo.cache.premiere-ceremony.draft.p1', 'draft'],
   ])
+})
+
+it('gives up what nobody needs before any page, but no number by which something is still reported', () => {
+  const small = createKeyValueStorage(() => shelf)
+  const shelf = createSmallStorage(300)
+  const page = { v: 1, t: Date.now() - 10, ttl: 100_000, data: 'x'.repeat(40) }
+  const numberOf = (episode: string): string => `lumo.playback.progress.sequence.rain.${episode}`
+  small.set('lumo.cache.feed', page)
+  small.set('lumo.cache.old', { ...page, ttl: 1 })
+  for (const key of ['lumo.reader.scroll.novel:s1:c1', numberOf('e1'), numberOf('e2')]) small.set(key, '7')
+  small.set(BEGUN_LAST_KEY, [numberOf('e2')])
+  small.set('draft', 'd'.repeat(150))
+  expect(small.keys()).toEqual(['lumo.cache.feed', numberOf('e2'), BEGUN_LAST_KEY, 'draft'])
+  small.set('draft', 'd'.repeat(220))
+  expect(small.keys()).toEqual([numberOf('e2'), BEGUN_LAST_KEY, 'draft'])
 })

@@ -1,10 +1,10 @@
-import { sparableKeys } from './cached-pages'
+import { sparableKeys } from './sparable-keys'
 
 /** Texts, numbers and records come back as what they were stored as. Every call may throw: full, or switched off. */
 export interface KeyValueStorage {
   /** A copy of the stored value; nothing when the key is missing. */
   get<T = unknown>(key: string): T | undefined
-  /** Takes the place of cached pages when there is no other. Keeps the old value when it throws. */
+  /** Takes the place of what can be spared when there is no other. Keeps the old value when it throws. */
   set(key: string, value: unknown): void
   remove(key: string): void
   keys(): string[]
@@ -18,11 +18,10 @@ export function createKeyValueStorage(findStorage: () => Storage): KeyValueStora
     return Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '').filter(Boolean)
   }
 
-  function writeInPlaceOfCachedPages(key: string, text: string, refusal: unknown): void {
+  function writeInPlaceOfOthers(key: string, text: string, refusal: unknown): void {
     if (!isForLackOfRoom(refusal)) throw refusal
     for (const spared of sparableKeys(keys(), read, Date.now())) {
-      if (spared === key) continue
-      findStorage().removeItem(spared)
+      for (const other of spared) if (other !== key) findStorage().removeItem(other)
       try {
         return findStorage().setItem(key, text)
       } catch {
@@ -43,7 +42,7 @@ export function createKeyValueStorage(findStorage: () => Storage): KeyValueStora
       try {
         findStorage().setItem(key, text)
       } catch (error) {
-        writeInPlaceOfCachedPages(key, text, error)
+        writeInPlaceOfOthers(key, text, error)
       }
     },
     remove: (key) => findStorage().removeItem(key),

@@ -1,4 +1,8 @@
+import { BEGUN_LAST_KEY } from '@/platform/sparable-keys'
 import { storage, type KeyValueStorage } from '@/platform/storage'
+
+/** Their numbers stay when the storage is full. */
+const MOST_BEGUN_LAST = 200
 
 export type ProgressSequenceStore = ReturnType<typeof createProgressSequenceStore>
 
@@ -6,6 +10,7 @@ export type ProgressSequenceStore = ReturnType<typeof createProgressSequenceStor
 export function createProgressSequenceStore(store: Pick<KeyValueStorage, 'get' | 'set'> = storage) {
   // Where nothing can be stored, a number that was given twice would make the server drop the later report.
   const given = new Map<string, number>()
+  let newest = ''
 
   function readStored(key: string): number {
     try {
@@ -18,9 +23,17 @@ export function createProgressSequenceStore(store: Pick<KeyValueStorage, 'get' |
 
   const readLast = (key: string): number => Math.max(readStored(key), given.get(key) ?? 0)
 
+  function noteBegun(key: string): void {
+    if (key === newest) return
+    const others = [store.get(BEGUN_LAST_KEY) ?? []].flat().filter((other) => other !== key)
+    store.set(BEGUN_LAST_KEY, [key, ...others].slice(0, MOST_BEGUN_LAST))
+    newest = key
+  }
+
   function keep(key: string, number: number): void {
     given.set(key, number)
     try {
+      noteBegun(key)
       store.set(key, String(number))
     } catch {
       // It still counts until the app ends.

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { BEGUN_LAST_KEY } from '@/platform/sparable-keys'
 import { createProgressSequenceStore } from '../content/progress-sequence-store'
 import { createPlaybackProgressReporter, type PlaybackProgressReport } from './playback-progress-reporter'
 
@@ -142,4 +143,12 @@ it('never gives a number twice, even when the storage is full', () => {
   expect([store.next(KEY), store.next(KEY)]).toEqual([8, 9])
   store.adopt(KEY, 41)
   expect(store.next(KEY)).toBe(42)
+})
+
+it('lists the two hundred episodes that were begun last, so that a full storage keeps their numbers', () => {
+  const begin = (episode: number): void => void openStore().next(`${KEY}${episode}`)
+  for (let episode = 0; episode < 250; episode += 1) begin(episode)
+  begin(60)
+  const listed = stored.get(BEGUN_LAST_KEY) as string[]
+  expect([listed.length, listed[0], listed[1], listed.at(-1)]).toEqual([200, `${KEY}60`, `${KEY}249`, `${KEY}50`])
 })
