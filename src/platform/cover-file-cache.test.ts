@@ -75,3 +75,17 @@ it('gives a download up after a minute, and frees its connection', async () => {
   expect([await source, isEnded]).toEqual([URL, true])
   vi.useRealTimers()
 })
+
+it('keeps the two thousand newest covers, and whatever is looked at before its turn comes', async () => {
+  const { cache, files } = openCache()
+  for (let index = 0; index < 2003; index += 1) {
+    files.set(`/kept/old-${index}.jpg`, 5)
+    const record = { mediaId: `old-${index}`, path: `/kept/old-${index}.jpg`, fetchedAt: index, bytes: 5 }
+    localStorage.setItem(`${COVER_KEY_PREFIX}old-${index}`, JSON.stringify(record))
+  }
+  expect(await cache.resolveSrc('old-1', null)).toBe('/kept/old-1.jpg')
+  await vi.waitFor(() => expect(files.size).toBe(2001))
+  const isKept = (index: number): boolean => files.has(`/kept/old-${index}.jpg`)
+  expect([0, 1, 2, 3].map(isKept)).toEqual([false, true, false, true])
+  expect(localStorage).toHaveLength(2001)
+})

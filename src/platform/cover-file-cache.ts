@@ -1,6 +1,7 @@
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { settleWithin } from '@/lib/settle-within'
+import { whenIdle } from './idle'
 import { shellModule, type FileModule } from './shell'
 import { createStorageKeyLister, type StorageKeyLister } from './storage'
 
@@ -8,6 +9,9 @@ export const COVER_KEY_PREFIX = 'lumo.media.cover.'
 
 /** The cover is then loaded from its address. A connection that has stalled is free again for others. */
 const DOWNLOAD_LIMIT_MS = 60_000
+
+/** So many stay: what somebody looked at years ago has to make room. */
+const MOST_COVERS = 2000
 
 /** Cover pictures, downloaded once and kept as files. No operation throws or rejects. */
 export interface CoverFileCache {
@@ -45,11 +49,15 @@ export function createCoverFileCache(options: CoverFileCacheOptions = {}): Cover
   const { downloadFile = downloadCoverFile, removeFile = removeKeptFile } = options
   const { fileBytes = keptFileBytes, fileExists = keptFileExists } = options
   const inFlight = new Map<string, Promise<string | null>>()
+  /** The oldest of too many. Chosen once, before any cover is looked for: none that is shown may disappear. */
+  const surplus = new Set<string>()
+  let choosing: Promise<void> | undefined
 
   const readRecord = async (mediaId: string): Promise<CoverRecord | null> =>
     decodeCoverRecord(await adapter.read(COVER_KEY_PREFIX + mediaId).catch(() => null))
 
   async function findFile(mediaId: string): Promise<CoverRecord | null> {
+    surplus.delete(mediaId)
     const record = await readRecord(mediaId)
     return record && (await fileExists(record.path).catch(() => false)) ? record : null
   }
@@ -85,6 +93,30 @@ export function createCoverFileCache(options: CoverFileCacheOptions = {}): Cover
     return keys.filter((key) => key.startsWith(COVER_KEY_PREFIX)).map((key) => key.slice(COVER_KEY_PREFIX.length))
   }
 
+  async function chooseSurplus(): Promise<void> {
+    const ids = await listIds()
+    if (ids.length <= MOST_COVERS) return
+    const readAge = async (id: string) => ({ id, fetchedAt: (await readRecord(id))?.fetchedAt ?? 0 })
+    const covers = await Promise.all(ids.map(readAge))
+    covers.sort((one, other) => other.fetchedAt - one.fetchedAt)
+    for (const { id } of covers.slice(MOST_COVERS)) surplus.add(id)
+    void removeSurplus()
+  }
+
+  async function removeSurplus(): Promise<void> {
+    for (const id of surplus) {
+      await new Promise<void>((resolve) => void whenIdle(resolve))
+      if (surplus.delete(id)) await share(id, () => remove(id).then(() => null))
+    }
+  }
+
+  /** Whoever looks for a cover while it is on its way, or removed, gets the same answer. */
+  function share(id: string, resolve: () => Promise<string | null>): Promise<string | null> {
+    const resolution = inFlight.get(id) ?? resolve().finally(() => inFlight.delete(id))
+    inFlight.set(id, resolution)
+    return resolution
+  }
+
   async function bytesOf(mediaId: string): Promise<number> {
     const record = await readRecord(mediaId)
     return record ? record.bytes || usableBytes(await fileBytes(record.path).catch(() => 0)) : 0
@@ -95,9 +127,8 @@ export function createCoverFileCache(options: CoverFileCacheOptions = {}): Cover
       const id = mediaId?.trim()
       const remote = httpUrlOrNull(url)
       if (!id) return remote
-      const resolution = inFlight.get(id) ?? findOrDownload(id, remote).finally(() => inFlight.delete(id))
-      inFlight.set(id, resolution)
-      return (await resolution) ?? remote
+      await (choosing ??= chooseSurplus())
+      return (await share(id, () => findOrDownload(id, remote))) ?? remote
     },
     async readShareCover(mediaId) {
       const record = await findFile(mediaId)
