@@ -2,6 +2,7 @@ import { computed, shallowRef } from 'vue'
 import { EMPTY_HUB, type InboxHubSnapshot } from '../inbox/inbox-hub'
 import type { createInboxSyncController } from '../inbox/inbox-sync'
 import { knownReads } from '../inbox/known-reads'
+import { newestNotifications } from '../inbox/notification-feed'
 import type { FriendsStripState, FriendsStripStore } from './friends-strip'
 import type { MessagesHubCache } from './hub-cache'
 
@@ -100,7 +101,12 @@ export function createMessagesHubRefresher({ readScope, hub, friends, cache, bef
     isReady.value = true
     if (!isWhole || run.invalidations !== invalidations) return
     const { conversations, strangerConversations, notifications } = knownReads.apply(hub.snapshot().hub)
-    void cache.write({ friends: friends.snapshot().items, conversations, strangerConversations, notifications })
+    void cache.write({
+      friends: friends.snapshot().items,
+      conversations,
+      strangerConversations,
+      notifications: newestNotifications(notifications),
+    })
   }
 
   /** A call while a refresh is under way waits for that one, whose lists may have to be read anew. */

@@ -9,7 +9,13 @@ import {
   type OutgoingMessage,
 } from './inbox-api'
 import { decodeConversationPage, decodeMessagePage, decodeNotificationPage } from './inbox-pages'
-import { fetchAllNotifications, mergeNotificationPage, emptyNotificationFeed } from './notification-feed'
+import { inboxFailure } from './inbox-result'
+import {
+  emptyNotificationFeed,
+  fetchAllNotifications,
+  forgetNotifications,
+  mergeNotificationPage,
+} from './notification-feed'
 import { conversationReadBus } from './read-confirmations'
 
 const AT = '2026-12-24T12:00:00Z'
@@ -191,6 +197,31 @@ it('reads all notifications, and stops where nothing moves', async () => {
   const stuck = await fetchAllNotifications(async () => pageOf([], 0))
   expect(stuck).toMatchObject({ message: '通知游标没有前进，请重试' })
   expect(await fetchAllNotifications(undefined, 0)).toMatchObject({ message: '通知数量超过单次安全补拉上限，请重试' })
+})
+
+it('reads twelve thousand notifications from where it was, and only the newest anew', async () => {
+  const told = Array.from({ length: 12_000 }, (_, index) => notice(index + 1, { readAt: null as string | null }))
+  const asked: number[] = []
+  let isBroken = true
+  const read = async () => {
+    asked.length = 0
+    const all = await fetchAllNotifications(async ({ afterCursor, limit }) => {
+      if (isBroken && afterCursor === 11_500) return inboxFailure('unknown', '坏了', true)
+      asked.push(afterCursor)
+      const end = afterCursor + limit
+      return pageOf(told.slice(afterCursor, end), end < told.length ? end : null)
+    })
+    return all.ok ? all.data.items : []
+  }
+  await read()
+  isBroken = false
+  expect([(await read()).length, asked[0]]).toEqual([12_000, 10_500])
+  Object.assign(told[11_999] ?? {}, { readAt: AT })
+  expect([(await read()).at(-1)?.readAt, asked.length]).toEqual([AT, 10])
+  forgetNotifications()
+  expect([(await read()).length, asked[0]]).toEqual([12_000, 0])
+  getAccountState().login('linwan')
+  expect([(await read()).length, asked[0]]).toEqual([12_000, 0])
 })
 
 it('takes a notification twice only if it is the same', () => {

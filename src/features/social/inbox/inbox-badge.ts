@@ -6,6 +6,7 @@ import { markConversationRead, markNotificationRead } from './inbox-api'
 import { EMPTY_HUB, inboxUnreadTotal, type InboxHubSnapshot } from './inbox-hub'
 import { inboxLists } from './inbox-lists'
 import { knownReads } from './known-reads'
+import { forgetNotifications } from './notification-feed'
 import { resumeOutboxes } from './outbox'
 import { conversationReadBus, notificationAccountKey, notificationReadBus } from './read-confirmations'
 
@@ -67,7 +68,10 @@ async function readAgain(accountKey: string): Promise<void> {
 }
 
 /** What was counted may hold something that is gone, such as news of somebody who was blocked. */
-export const recountInbox = (): Promise<void> => readAgain(notificationAccountKey())
+export function recountInbox(): Promise<void> {
+  forgetNotifications()
+  return readAgain(notificationAccountKey())
+}
 
 export function startInboxBadgeSync(): void {
   if (hasStarted) return

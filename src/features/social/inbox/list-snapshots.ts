@@ -13,6 +13,7 @@ import {
   type ConversationSummary,
   type NotificationItem,
 } from '../inbox/inbox-records'
+import { newestNotifications } from './notification-feed'
 
 const cacheOf = (domain: string): AccountSnapshotCache =>
   createAccountSnapshotCache({ domain, schemaVersion: 1, ttlMs: PAGE_CACHE_LONG_TTL_MS })
@@ -39,7 +40,7 @@ export function createInboxListSnapshots({
     },
     writeConversations: (items: readonly ConversationSummary[]) =>
       write(conversations, items.map(withoutLatestMessage)),
-    writeNotifications: (items: readonly NotificationItem[]) => write(notifications, items),
+    writeNotifications: (items: readonly NotificationItem[]) => write(notifications, newestNotifications(items)),
     dropConversations: () => conversations.drop(),
     dropNotifications: () => notifications.drop(),
   }

@@ -2,6 +2,7 @@ import { fetchNotifications } from './inbox-api'
 import type { NotificationPage } from './inbox-pages'
 import type { NotificationItem } from './inbox-records'
 import { inboxFailure, type InboxResult } from './inbox-result'
+import { inboxAccountKey } from './read-confirmations'
 
 /** Notifications of several pages, oldest first. */
 export interface NotificationFeed {
@@ -40,15 +41,45 @@ export function mergeNotificationPage(feed: NotificationFeed, page: Notification
 }
 
 const MOST_PAGES = 100
+const NEWEST = 1000
+
+/** Only so many are read anew each time, and kept for the next start. */
+export const newestNotifications = (items: readonly NotificationItem[]): readonly NotificationItem[] =>
+  items.slice(-NEWEST)
+
+/** What has been read in one session of one person. */
+interface KnownNotifications {
+  accountKey: string
+  feed: NotificationFeed
+}
+
+let known: KnownNotifications | undefined
+
+function readKnown(): KnownNotifications {
+  const accountKey = inboxAccountKey()
+  if (!accountKey || known?.accountKey !== accountKey) known = { accountKey, feed: emptyNotificationFeed() }
+  return known
+}
+
+/** The next reading begins with the oldest: some that are known may be gone. */
+export const forgetNotifications = (): void => void (known = undefined)
+
+/** The newest may have been read on another phone, so they have to be told anew. */
+function withoutNewest({ items }: NotificationFeed): NotificationFeed {
+  const older = items.slice(0, -NEWEST)
+  return { ...emptyNotificationFeed(older.at(-1)?.cursor), items: older }
+}
+
 type ReadPage = (question: { afterCursor: number; limit: number }) => Promise<InboxResult<NotificationPage>>
 
-/** Every notification of the account. `cameIn` hears of each page. */
+/** Every notification of the account. It goes on from what was read before, also where that has failed on its way. */
 export async function fetchAllNotifications(
   readPage: ReadPage = fetchNotifications,
-  maxPages = MOST_PAGES,
+  maxPages?: number,
 ): Promise<InboxResult<NotificationFeed>> {
-  const pages = Number.isFinite(maxPages) ? Math.min(MOST_PAGES, Math.max(0, Math.floor(maxPages))) : MOST_PAGES
-  let feed = emptyNotificationFeed()
+  const pages = maxPages === undefined ? Infinity : Math.min(MOST_PAGES, Math.floor(maxPages))
+  const own = readKnown()
+  let feed = withoutNewest(own.feed)
   for (let page = 0; page < pages; page += 1) {
     const afterCursor = feed.nextCursor ?? 0
     const result = await readPage({ afterCursor, limit: 100 }).catch(() =>
@@ -57,7 +88,7 @@ export async function fetchAllNotifications(
     if (!result.ok) return result
     const merged = mergeNotificationPage(feed, result.data)
     if (!merged.ok) return inboxFailure('unknown', merged.message, true)
-    feed = merged.data
+    feed = own.feed = merged.data
     if (feed.nextCursor === null) return { ok: true, data: feed }
     if (feed.nextCursor <= afterCursor) return inboxFailure('unknown', '通知游标没有前进，请重试', true)
   }

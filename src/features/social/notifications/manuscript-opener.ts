@@ -2,7 +2,8 @@ import { pendingManuscriptReads } from '@/features/consume/reader/page/manuscrip
 import { whileSame } from '@/lib/while-same'
 import { showToast } from '@/platform/messages'
 import { createUuid } from '@/platform/random'
-import { markNotificationRead } from '../inbox/inbox-api'
+import { fetchNotifications, markNotificationRead } from '../inbox/inbox-api'
+import type { NotificationItem } from '../inbox/inbox-records'
 import { fetchAllNotifications } from '../inbox/notification-feed'
 import { notificationAccountKey, notificationReadBus } from '../inbox/read-confirmations'
 import type { NotificationTarget } from './notification-intents'
@@ -43,7 +44,11 @@ export function createManuscriptNotificationOpener() {
   async function lookUp(notificationId: string): Promise<'read' | 'unread' | 'unknown'> {
     const accountKey = notificationAccountKey()
     const feed = await fetchAllNotifications()
-    const readAt = feed.ok && feed.data.items.find((item) => item.notificationId === notificationId)?.readAt
+    const isAsked = (item: NotificationItem): boolean => item.notificationId === notificationId
+    const listed = feed.ok ? feed.data.items.find(isAsked) : undefined
+    // The list may know only how an old one was once.
+    const page = listed && (await fetchNotifications({ afterCursor: listed.cursor - 1, limit: 1 }))
+    const readAt = page?.ok ? page.data.items.find(isAsked)?.readAt : undefined
     if (readAt) notificationReadBus.confirm(accountKey, notificationAccountKey(), { notificationId, readAt })
     if (readAt) return 'read'
     return readAt === null ? 'unread' : 'unknown'
