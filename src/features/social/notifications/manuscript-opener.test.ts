@@ -6,6 +6,7 @@ import { pageNavigator } from '@/platform/page-host/host'
 import { openAccountApp, signInAs, signOut, type AccountApp } from '../../../../tests/support/account-app'
 import type { NotificationItem } from '../inbox/inbox-records'
 import { knownReads } from '../inbox/known-reads'
+import { fetchAllNotifications } from '../inbox/notification-feed'
 import { createManuscriptNotificationOpener } from './manuscript-opener'
 
 const READ_AT = '2026-12-24T12:00:00Z'
@@ -95,6 +96,29 @@ it.each<[string, Partial<typeof server>, string | undefined]>([
   expect(messages.state.toast).toBeUndefined()
   opener.pageShown()
   expect(messages.state.toast?.text).toBe(toast)
+})
+
+it('asks for a story that was told long ago by itself: the list knows only how it was then', async () => {
+  const others = Array.from({ length: 1100 }, (_, index) => ({
+    ...story,
+    notificationId: `o${index}`,
+    cursor: index + 2,
+  }))
+  const answer = fetch
+  vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
+    const { searchParams: query } = new URL(url)
+    const after = Number(query.get('afterCursor'))
+    const all = [{ ...story, readAt: server.readAt }, ...others]
+    const items = all.slice(after, after + Number(query.get('limit')))
+    const nextCursor = after + items.length < all.length ? after + items.length : null
+    return query.has('limit') ? Response.json({ data: { items, nextCursor } }) : answer(url, request)
+  })
+  await fetchAllNotifications()
+  Object.assign(server, { refusal: 'boom', readAt: READ_AT })
+  createManuscriptNotificationOpener().open(target(), 'n')
+  showManuscript()
+  await vi.waitFor(() => expect(knownReads.readNotification(story).readAt).toBe(READ_AT))
+  expect(messages.state.toast).toBeUndefined()
 })
 
 it('does not write again what the server turns out to know', async () => {
