@@ -1,4 +1,5 @@
 import { nextTick, onScopeDispose, readonly, ref, shallowReactive, watch, type Ref } from 'vue'
+import { isWordKey } from '@/lib/input-event'
 import { trapFocus } from './focus-trap'
 import { lastControl } from './last-control'
 import { tellSurfaceChange } from './messages/toast-place'
@@ -82,7 +83,7 @@ export const stepBack = (): void => topLayer()?.back()
 function openLayer(layer: OpenLayer): () => void {
   const onKeydown = (event: KeyboardEvent): void => {
     // A field may have used the key already, or needs it for a word that is still being put together.
-    if (event.defaultPrevented || event.isComposing || topLayer() !== layer) return
+    if (event.defaultPrevented || isWordKey(event) || topLayer() !== layer) return
     if (event.key === 'Escape') {
       event.preventDefault()
       layer.back()
