@@ -118,6 +118,15 @@ it('keeps the keyboard open while its button is tapped', async () => {
   expect(tap.defaultPrevented).toBe(true)
 })
 
+it('ends a word that is still being formed when a button is tapped', async () => {
+  await show('popup')
+  const field = stack.get('textarea')
+  field.element.value = 'yu'
+  field.element.dispatchEvent(new InputEvent('input', { isComposing: true }))
+  await stack.get('[type=submit]').trigger('mousedown')
+  expect(text.value).toBe('yu')
+})
+
 it('dims what would send nothing, also while the first word is still being formed', async () => {
   open.value = ['popup']
   await nextDrawing()
