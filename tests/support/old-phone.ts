@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished } from 'vitest'
+import { expect, onTestFinished, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { unpackOldChromium } from '../../tools/chromium'
 
@@ -87,14 +87,12 @@ async function startBrowser(): Promise<string> {
     await hasEnded
     await rm(profile, { recursive: true, force: true, maxRetries: 5 })
   })
-  const readPort = async (): Promise<string> => {
-    const [port = ''] = (await readFile(join(profile, 'DevToolsActivePort'), 'utf8')).split('\n')
-    return port
+  const findPage = async (): Promise<string | undefined> => {
+    const [port] = (await readFile(join(profile, 'DevToolsActivePort'), 'utf8')).split('\n')
+    const pages = (await (await fetch(`http://localhost:${port}/json`)).json()) as { webSocketDebuggerUrl: string }[]
+    return pages[0]?.webSocketDebuggerUrl
   }
-  await expect.poll(() => readPort().catch(() => '')).not.toBe('')
-  const pages = await fetch(`http://localhost:${await readPort()}/json`)
-  const [page] = (await pages.json()) as [{ webSocketDebuggerUrl: string }]
-  return page.webSocketDebuggerUrl
+  return vi.waitUntil(() => findPage().catch(() => undefined), { timeout: 30_000 })
 }
 
 async function connect(address: string) {
