@@ -1,5 +1,6 @@
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { createSingleFlightRunner } from '@/lib/single-flight'
+import { createLookSkips } from '@/lib/waiting-pause'
 import { fetchPromoVideoMeta, type PromoVideoMeta, type PromoVideoResult } from '../creations/promo-video'
 
 export type VideoAnswer = PromoVideoResult<PromoVideoMeta>
@@ -13,9 +14,16 @@ export async function readPromoVideo(assetId: string): Promise<VideoAnswer> {
   return isCurrent() ? answer : { ok: false, kind: 'aborted', message: '' }
 }
 
-/** Follows a video that the server is still working on, until it is told to stop. */
+/** Follows a video that the server is still working on, until it is told to stop. It asks less often while that fails. */
 export function createVideoPolling(assetId: () => string, take: (answer: VideoAnswer) => void) {
-  const reading = createSingleFlightRunner({ fetch: () => readPromoVideo(assetId()), apply: take })
+  let skips = createLookSkips(ASK_AGAIN_AFTER_MS)
+  const reading = createSingleFlightRunner({
+    fetch: () => readPromoVideo(assetId()),
+    apply(answer) {
+      skips.note(answer.ok)
+      take(answer)
+    },
+  })
   let timer: ReturnType<typeof setInterval> | undefined
 
   function stop(): void {
@@ -28,7 +36,8 @@ export function createVideoPolling(assetId: () => string, take: (answer: VideoAn
     stop,
     start(): void {
       stop()
-      timer = setInterval(() => void reading.run(), ASK_AGAIN_AFTER_MS)
+      skips = createLookSkips(ASK_AGAIN_AFTER_MS)
+      timer = setInterval(() => void (skips.mayLook() && reading.run()), ASK_AGAIN_AFTER_MS)
     },
     /** Not while an answer is on its way. */
     ask: (): void => void reading.run(),

@@ -11,6 +11,7 @@ import { resumeOutboxes } from './outbox'
 import { conversationReadBus, notificationAccountKey, notificationReadBus } from './read-confirmations'
 
 const PAUSE_MS = 5000
+const LONGEST_PAUSE_MS = 110_000
 
 /** The lists as they were counted last, for a page that has none yet. */
 export function readCountedLists(): InboxHubSnapshot | null {
@@ -28,6 +29,7 @@ export const inboxBadgeCount = computed(() => {
 let isVisible = false
 let countedKey = ''
 let lastMs = -Infinity
+let failures = 0
 let hasStarted = false
 
 /** True when somebody else is signed in than at the last look, or nobody. */
@@ -45,17 +47,18 @@ export function setInboxBadgeVisible(visible: boolean): void {
   isVisible = visible
 }
 
-/** At most every 5 s, unless it is forced. */
+/** At most every 5 s, and less often while that fails, unless it is forced. */
 export async function refreshInboxBadge(isForced = false): Promise<void> {
   noticeAccount()
   if (!isVisible || !notificationAccountKey()) return
   const now = monotonicNowMs()
-  if (!isForced && now - lastMs < PAUSE_MS) return
+  if (!isForced && now - lastMs < Math.min(LONGEST_PAUSE_MS, PAUSE_MS * 4 ** failures)) return
   lastMs = now
   // Somebody may have left what they read before the server had heard of it.
   for (const mark of knownReads.unconfirmed()) void markConversationRead(mark)
   for (const notificationId of knownReads.unconfirmedNotifications()) void markNotificationRead(notificationId)
   await inboxLists.refresh()
+  failures = inboxLists.snapshot().hub.conversationError ? failures + 1 : 0
 }
 
 /** After a confirmed read the server's own number is asked for. */

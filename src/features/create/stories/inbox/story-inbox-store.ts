@@ -50,15 +50,20 @@ function readAccount(): InboxSession {
   return { accountId: accountId || null, generation: account.getSessionGeneration() }
 }
 
-/** Asks again and again as long as a page shows the inbox. Every start has its stop. */
+const LONGEST_POLL_MS = 60_000
+
+/** Asks again and again as long as a page shows the inbox, and less often while that fails. Every start has its stop. */
 function createPolling(inbox: InboxStateHolder, refresh: InboxReads['refresh'], pollMs: number) {
   let observers = 0
   let observation = 0
+  let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
   async function poll(own: number): Promise<void> {
-    await refresh({ preserveHistory: true })
-    if (own === observation) timer = setTimeout(() => void poll(own), pollMs)
+    const { ok } = await refresh({ preserveHistory: true })
+    if (own !== observation) return
+    failures = ok ? 0 : failures + 1
+    timer = setTimeout(() => void poll(own), Math.min(LONGEST_POLL_MS, pollMs * 2 ** failures))
   }
 
   return {
