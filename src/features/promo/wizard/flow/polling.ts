@@ -21,22 +21,34 @@ interface PollingParts {
   recoveryTasks: Readonly<Record<RecoveryTask, () => Promise<unknown>>>
 }
 
-/** One timer reads again what the server is busy with, another looks after steps that nobody has heard of. */
+const LONGEST_PAUSE_MS = 60_000
+
+/**
+ * One timer reads again what the server is busy with, and less often while that fails. Another looks after steps that nobody has
+ * heard of.
+ */
 export function createFlowPolling({ core, flow, ...parts }: PollingParts) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let recoveryTimer: ReturnType<typeof setTimeout> | undefined
   let recoveryDelayMs = FIRST_RECOVERY_MS
+  let failures = 0
 
   function arm(): void {
     clearTimeout(timer)
     const poll = nextPoll(parts.facts())
     if (!poll) return
+    if (!flow.hasFailed) failures = 0
     const isCurrent = core.capture('workbench', 'productionId')
+    const pauseMs = Math.min(LONGEST_PAUSE_MS, poll.afterMs * 2 ** failures)
     timer = setTimeout(() => {
       if (!isCurrent()) return
       if (parts.mustWait(poll.task)) return arm()
-      void parts.tasks[poll.task]().finally(() => isCurrent() && arm())
-    }, poll.afterMs)
+      void parts.tasks[poll.task]().finally(() => {
+        if (!isCurrent()) return
+        failures += 1
+        arm()
+      })
+    }, pauseMs)
   }
 
   const observedAt = (): number => flow.workbench?.confirmationSnapshot()?.observedAt ?? 0
