@@ -63,7 +63,7 @@ const LOOKS = {
   },
 }
 
-const OUTAGES = [
+const OUTAGES: { status: number; headers: Record<string, string> }[] = [
   { status: 503, headers: {} },
   { status: 429, headers: { 'Retry-After': '120' } },
 ]
