@@ -131,6 +131,27 @@ it.each(['scroll', 'paged'])('opens a translated chapter where its reader has le
   expect(await isShown(page, first)).toBe(true)
 })
 
+it.each(['scroll', 'paged'])(
+  'keeps a paragraph in view that is translated after its reader has moved (%s)',
+  async (mode) => {
+    const { page, change, heard, forget } = await openReaderText({ readingMode: mode, chapter: '2' })
+    await page.emulateMedia({ reducedMotion: 'reduce' })
+    // Safari doesn't keep a scrolled text in place by itself.
+    await page.addStyleTag({ content: '.reader-text-window { overflow-anchor: none }' })
+    await change({ ratio: 0.4321, seek: 1 })
+    await forget()
+    const textWindow = page.locator('.reader-text-window')
+    if (mode === 'paged') await textWindow.press('ArrowRight')
+    else await textWindow.evaluate((element) => element.scrollBy(0, 1000))
+    await expect.poll(async () => (await heard()).at(-1)).toMatchObject({ name: 'progress' })
+    const readBlock = async () => (await firstShown(page))?.block ?? NaN
+    const block = await readBlock()
+    await translate(page)
+    // Its page may begin some lines before it.
+    expect(Math.abs((await readBlock()) - block)).toBeLessThan(5)
+  },
+)
+
 it('leads to the last words of a translated chapter, page by page', async () => {
   const { page, change } = await openReaderText({ readingMode: 'paged', chapter: '2' })
   await page.emulateMedia({ reducedMotion: 'reduce' })

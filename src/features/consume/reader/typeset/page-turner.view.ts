@@ -20,7 +20,13 @@ export function createPageTurner(flow: TextFlow, options: { isStill(): boolean; 
     outgoing = undefined
   }
 
-  function settle(onEnd = options.onRest): void {
+  /** A browser that translates the page may have pushed it away meanwhile. */
+  function end(): void {
+    rest()
+    options.onRest()
+  }
+
+  function settle(onEnd = end): void {
     motion.move([{ element: flow.sheet().element, to: flow.restingPlace() }], onEnd)
   }
 
@@ -35,10 +41,7 @@ export function createPageTurner(flow: TextFlow, options: { isStill(): boolean; 
       { element: flow.sheet().element, from: to + way, to },
       { element: old.element, from: old.place, to: old.place - way },
     ]
-    motion.move(moves, () => {
-      removeOutgoing()
-      options.onRest()
-    })
+    motion.move(moves, end)
   }
 
   function drag(dx: number): void {

@@ -114,6 +114,10 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
   /** The text comes to rest with the anchor in view. */
   function place(): void {
     gestures.drop()
+    showAnchor()
+  }
+
+  function showAnchor(): void {
     flow.goTo(anchor)
     if (speech.follow()) stayHere()
     turner.rest()
@@ -121,14 +125,13 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
     speech.draw()
   }
 
-  /**
-   * A browser that translates the page may go on with it for long. Once the reader has moved, their text stays where it is, unless their
-   * page is gone.
-   */
+  /** A browser that translates the page may go on with it for long. Words that come before the anchor push it away. */
   function takeOtherWords(): void {
-    const hasMoved = !isJustOpened || gestures.isActive() || isScrolling()
-    if (!flow.hasSize() || (hasMoved && flow.page() < flow.pages())) return
-    place()
+    const isUnderFinger = !flow.isPaged() && (gestures.isActive() || isScrolling())
+    if (!flow.hasSize() || isUnderFinger) return
+    if (isAtRest()) showAnchor()
+    // The page that moves comes to rest there.
+    else flow.goTo(anchor)
     report()
   }
 
