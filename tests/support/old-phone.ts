@@ -20,8 +20,6 @@ interface Evaluation {
   exceptionDetails?: { text: string; exception?: { description?: string } }
 }
 
-export type OldPhone = Awaited<ReturnType<typeof openOldPhone>>
-
 /** Opens a page in Chromium 91. Playwright drives none that is so old, so this speaks the browser's own protocol. */
 export async function openOldPhone(address: string, startScript: string) {
   const send = await connect(await startBrowser())
