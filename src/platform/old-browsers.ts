@@ -12,7 +12,8 @@ function add(owner: object, functions: Record<string, (...given: never[]) => unk
 }
 
 function at(this: ArrayLike<unknown>, index: number): unknown {
-  return this[index < 0 ? this.length + index : index]
+  const place = Math.trunc(index) || 0
+  return this[place < 0 ? this.length + place : place]
 }
 
 function roundRect(this: CanvasPath, x: number, y: number, width: number, height: number, radius: number): void {
