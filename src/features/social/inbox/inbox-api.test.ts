@@ -224,6 +224,29 @@ it('reads twelve thousand notifications from where it was, and only the newest a
   expect([(await read()).length, asked[0]]).toEqual([12_000, 0])
 })
 
+it('reads many notifications once when two looks overlap, and loses none of them to looks that fail', async () => {
+  const told = Array.from({ length: 3000 }, (_, index) => notice(index + 1))
+  const asked: number[] = []
+  let other: Promise<unknown> | undefined
+  const read = (pagesUntilFailure = Infinity) => {
+    let pages = 0
+    return fetchAllNotifications(async ({ afterCursor }) => {
+      if (pages === pagesUntilFailure) return inboxFailure('unknown', '坏了', true)
+      pages += 1
+      asked.push(afterCursor)
+      if (afterCursor === 2000) other ??= read()
+      const end = afterCursor + 100
+      return pageOf(told.slice(afterCursor, end), end < told.length ? end : null)
+    })
+  }
+  await read()
+  await other
+  expect(asked).toHaveLength(30 + 10)
+  await read(1)
+  await read(1)
+  expect(asked.slice(-2)).toEqual([2000, 2000])
+})
+
 it('takes a notification twice only if it is the same', () => {
   const first = mergeNotificationPage(emptyNotificationFeed(), pageOf([notice(1), notice(2)], 2).data)
   if (!first.ok) throw new Error(first.message)

@@ -51,6 +51,8 @@ export const newestNotifications = (items: readonly NotificationItem[]): readonl
 interface KnownNotifications {
   accountKey: string
   feed: NotificationFeed
+  /** The last reading, which may still be under way. */
+  reading?: Promise<unknown>
 }
 
 let known: KnownNotifications | undefined
@@ -77,8 +79,18 @@ export async function fetchAllNotifications(
   readPage: ReadPage = fetchNotifications,
   maxPages?: number,
 ): Promise<InboxResult<NotificationFeed>> {
-  const pages = maxPages === undefined ? Infinity : Math.min(MOST_PAGES, Math.floor(maxPages))
+  // Two readings at a time would both read all the pages that are still to come.
+  if (readKnown().feed.items.length > NEWEST) await readKnown().reading
   const own = readKnown()
+  return (own.reading = readOn(own, readPage, maxPages))
+}
+
+async function readOn(
+  own: KnownNotifications,
+  readPage: ReadPage,
+  maxPages?: number,
+): Promise<InboxResult<NotificationFeed>> {
+  const pages = maxPages === undefined ? Infinity : Math.min(MOST_PAGES, Math.floor(maxPages))
   let feed = withoutNewest(own.feed)
   for (let page = 0; page < pages; page += 1) {
     const afterCursor = feed.nextCursor ?? 0
@@ -88,7 +100,9 @@ export async function fetchAllNotifications(
     if (!result.ok) return result
     const merged = mergeNotificationPage(feed, result.data)
     if (!merged.ok) return inboxFailure('unknown', merged.message, true)
-    feed = own.feed = merged.data
+    feed = merged.data
+    // One that fails soon has come less far than the one before.
+    if (feed.nextCursor === null || feed.cursor > own.feed.cursor) own.feed = feed
     if (feed.nextCursor === null) return { ok: true, data: feed }
     if (feed.nextCursor <= afterCursor) return inboxFailure('unknown', '通知游标没有前进，请重试', true)
   }
