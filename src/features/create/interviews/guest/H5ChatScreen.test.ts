@@ -16,3 +16,15 @@ it.each([
   await screen.setProps({ recoveryBusy: true })
   expect(screen.findAll('[aria-busy]').map((one) => one.text())).toEqual([expect.stringContaining(waitLabel)])
 })
+
+it.each([
+  ['chatting', '', true],
+  ['exhausted', '', false],
+  ['unknown', '我说过的话', false],
+] as const)('asks for an answer only where one can be written (%s)', (phase, draftText, isAsked) => {
+  const session = { ...createAnswerSession('i1'), capabilityToken: 'token', phase, draftText }
+  const screen = mount(H5ChatScreen, {
+    props: { session, loading: false, recoveryBusy: false, canRetryOriginal: true },
+  })
+  expect(screen.text().includes('请在下方填写采访回答')).toBe(isAsked)
+})
