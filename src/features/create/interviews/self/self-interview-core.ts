@@ -99,7 +99,9 @@ export function createSelfInterviewCore(readScope: () => SessionScope, changed: 
       drafts.set(interviewId, own)
       for (const question of questions) {
         const draft = own.get(question.questionId)
-        if (draft) followAnswer(draft, question)
+        // What takes no answer any more shows only what its author has typed, not an older answer of theirs.
+        const isOpen = question.canAnswer || draft?.busy || draft?.pending
+        if (draft && isOpen) followAnswer(draft, question)
         else own.set(question.questionId, takeUpDraft(interviewId, question))
       }
       const isStillAsked = questions.some(({ questionId }) => questionId === view.activeQuestionId)

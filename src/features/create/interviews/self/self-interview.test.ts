@@ -137,6 +137,20 @@ it('leaves an author their words when a relative was the first to answer', async
   expect(screen.emitted('copy')).toEqual([[TOLD]])
 })
 
+it('takes no older answer for words that were never sent when the interview has closed', async () => {
+  const [page, other] = [await open(), await open()]
+  await page.tell(TOLD)
+  await other.load(UMBRELLA)
+  await other.tell('更好的')
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
+    const text = await (await fetch(...request)).text()
+    return new Response(text.replaceAll('"canAnswer":true', '"canAnswer":false'))
+  })
+  await page.load(UMBRELLA)
+  expect([page.answer(), page.draft()?.text]).toEqual(['更好的', '更好的'])
+})
+
 it('knows its own answer again when the phone has sent it twice', async () => {
   const page = await open()
   await order({ ...PUT, does: 'drop-answer' })
