@@ -234,14 +234,15 @@ it('reads many notifications once when two looks overlap, and loses none of them
       if (pages === pagesUntilFailure) return inboxFailure('unknown', '坏了', true)
       pages += 1
       asked.push(afterCursor)
-      if (afterCursor === 2000) other ??= read()
+      if (afterCursor === 500) other ??= read()
       const end = afterCursor + 100
       return pageOf(told.slice(afterCursor, end), end < told.length ? end : null)
     })
   }
   await read()
   await other
-  expect(asked).toHaveLength(30 + 10)
+  // Until there turned out to be so many, both were reading.
+  expect(asked.filter((cursor) => cursor >= 1000 && cursor < 2000)).toHaveLength(10)
   await read(1)
   await read(1)
   expect(asked.slice(-2)).toEqual([2000, 2000])

@@ -79,8 +79,6 @@ export async function fetchAllNotifications(
   readPage: ReadPage = fetchNotifications,
   maxPages?: number,
 ): Promise<InboxResult<NotificationFeed>> {
-  // Two readings at a time would both read all the pages that are still to come.
-  if (readKnown().feed.items.length > NEWEST) await readKnown().reading
   const own = readKnown()
   return (own.reading = readOn(own, readPage, maxPages))
 }
@@ -91,8 +89,16 @@ async function readOn(
   maxPages?: number,
 ): Promise<InboxResult<NotificationFeed>> {
   const pages = maxPages === undefined ? Infinity : Math.min(MOST_PAGES, Math.floor(maxPages))
+  let earlier = own.reading
   let feed = withoutNewest(own.feed)
   for (let page = 0; page < pages; page += 1) {
+    // Where there are many, one brings them for all who ask meanwhile.
+    if (earlier && own.feed.items.length > NEWEST) {
+      await earlier
+      earlier = undefined
+      const brought = withoutNewest(own.feed)
+      if (brought.cursor > feed.cursor) feed = brought
+    }
     const afterCursor = feed.nextCursor ?? 0
     const result = await readPage({ afterCursor, limit: 100 }).catch(() =>
       inboxFailure('unknown', '通知加载失败，请重试', true),
