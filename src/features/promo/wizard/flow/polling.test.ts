@@ -1,5 +1,5 @@
-import { expect, it, vi } from 'vitest'
-import { createFlowCore } from './flow-core'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createFlowCore, type FlowRecord } from './flow-core'
 import type { PollFacts } from './next-poll'
 import { createFlowPolling } from './polling'
 
@@ -19,26 +19,33 @@ const FILMING: PollFacts = {
   mayCheckHandoff: false,
 }
 
-it('reads less often how far a video is while that fails, and as before once it works again', async () => {
-  vi.useFakeTimers()
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function openPolling(facts: PollFacts, read: (flow: FlowRecord) => void) {
   const core = createFlowCore()
   core.show()
-  let isDown = true
-  const production = vi.fn(async () => void (core.flow.hasFailed = isDown))
+  const task = vi.fn(async () => read(core.flow))
   const polling = createFlowPolling({
     core,
     flow: core.flow,
-    facts: () => FILMING,
+    facts: () => facts,
     mustWait: () => false,
-    tasks: { production, 'video-start': production, confirmation: production, assets: production },
+    tasks: { production: task, 'video-start': task, confirmation: task, assets: task },
     recoveryFacts: () => ({ isHeldUp: true, isAssetPending: false, isPreparationPending: false, isHandingOver: false }),
-    recoveryTasks: { asset: production, preparation: production, handoff: production },
+    recoveryTasks: { asset: task, preparation: task, handoff: task },
   })
-  const countReads = async (minutes: number) => {
-    production.mockClear()
+  async function countReads(minutes: number): Promise<number> {
+    task.mockClear()
     await vi.advanceTimersByTimeAsync(minutes * 60_000)
-    return production.mock.calls.length
+    return task.mock.calls.length
   }
+  return { flow: core.flow, polling, countReads }
+}
+
+it('reads less often how far a video is while that fails, and as before once it works again', async () => {
+  let isDown = true
+  const { polling, countReads } = openPolling(FILMING, (flow) => void (flow.hasFailed = isDown))
   polling.settled()
   await countReads(5)
   expect(await countReads(10)).toBe(10)
@@ -46,5 +53,16 @@ it('reads less often how far a video is while that fails, and as before once it 
   await countReads(1)
   expect(await countReads(10)).toBe(60)
   polling.stop()
-  vi.useRealTimers()
+})
+
+it('looks as often as ever whether a video has begun after its production could not be read once', async () => {
+  const { flow, polling, countReads } = openPolling(
+    { ...FILMING, delivery: undefined, stage: 'language' },
+    () => undefined,
+  )
+  flow.hasFailed = true
+  polling.settled()
+  await countReads(5)
+  expect(await countReads(10)).toBe(120)
+  polling.stop()
 })

@@ -37,7 +37,8 @@ export function createFlowPolling({ core, flow, ...parts }: PollingParts) {
     clearTimeout(timer)
     const poll = nextPoll(parts.facts())
     if (!poll) return
-    if (!flow.hasFailed) failures = 0
+    // Nothing else that is read tells there whether it has failed.
+    if (poll.task !== 'production' || !flow.hasFailed) failures = 0
     const isCurrent = core.capture('workbench', 'productionId')
     const pauseMs = Math.min(LONGEST_PAUSE_MS, poll.afterMs * 2 ** failures)
     timer = setTimeout(() => {
