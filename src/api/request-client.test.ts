@@ -288,6 +288,19 @@ describe('a server that asks for patience', () => {
     expect(sentTo(REFRESH)).toHaveLength(3 + 1 + 2)
   })
 
+  it("doesn't take the refusals of a guest for those of who signs in after them", async () => {
+    const { client, session, sentTo } = openClient(
+      strictService(() => (session.getAccessToken() ? refusal(503) : refusalReply(401, 'refresh_token_required'))),
+      { channel: 'web' },
+    )
+    session.clearSession()
+    for (let time = 0; time < 4; time += 1) await outcomeOf(client.request('/items'))
+    session.setSession({ accessToken: 'old' })
+    const before = sentTo(REFRESH).length
+    for (let time = 0; time < 4; time += 1) await outcomeOf(client.request('/items'))
+    expect(sentTo(REFRESH).length - before).toBe(3)
+  })
+
   it.each([
     [503, '20', 20],
     [429, new Date('2026-12-24T12:00:20Z').toUTCString(), 20],

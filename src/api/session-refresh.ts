@@ -46,6 +46,8 @@ export function createSessionRefresh(settings: RefreshSettings, patience: Patien
   const tokens = createTokenKeeper(settings)
   let running: RunningRefresh | undefined
   let refusals = 0
+  // Told when a refresh has worked, and when somebody signs in: guests of a browser are refused each time.
+  session.subscribe(() => (refusals = 0))
 
   // A refresh of a replaced session runs on until it finds out; the new session gets one of its own.
   const isRunning = (): boolean => running?.lease.isCurrent() === true
@@ -71,7 +73,6 @@ export function createSessionRefresh(settings: RefreshSettings, patience: Patien
   }
 
   function noteOutcome(failure?: unknown): void {
-    if (failure === undefined) refusals = 0
     if (!(failure instanceof ApiClientError) || failure.status === undefined) return
     refusals += 1
     if (refusals >= FIRST_HEEDED_REFUSAL) patience.note(refreshPath, failure, REFUSED_PAUSE_MS)
