@@ -66,6 +66,25 @@ it('asks for two pages at a time what it asks for one, five seconds after the la
   vi.useRealTimers()
 })
 
+it.each([
+  ['somebody has asked again, and was answered', 'lin'],
+  ['somebody has signed in', null],
+])('looks as often as ever once %s', async (_name, accountId) => {
+  vi.useFakeTimers()
+  const { store, session, answers, count } = openInbox({ [INBOX]: [lost] })
+  Object.assign(session, { accountId })
+  store.startObserving()
+  await vi.advanceTimersByTimeAsync(20 * 60_000)
+  answers[INBOX] = [inboxOf()]
+  Object.assign(session, { accountId: 'lin' })
+  await store.refresh()
+  const before = count(INBOX)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(count(INBOX) - before).toBe(2)
+  store.stopObserving()
+  vi.useRealTimers()
+})
+
 it('shows and keeps nothing of somebody who is no longer signed in', async () => {
   const { answer, give } = later()
   const { store, session } = openInbox({ [INBOX]: [answer] })

@@ -1,5 +1,6 @@
 import { getAccountState } from '@/features/account/account-state'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
+import { createLookSkips } from '@/lib/waiting-pause'
 import { getPageCache, type PageCache } from '@/platform/page-cache'
 import { createInboxCache } from './inbox-cache'
 import { createInboxReads, type InboxReads } from './inbox-reads'
@@ -50,26 +51,25 @@ function readAccount(): InboxSession {
   return { accountId: accountId || null, generation: account.getSessionGeneration() }
 }
 
-const LONGEST_POLL_MS = 60_000
-
 /** Asks again and again as long as a page shows the inbox, and less often while that fails. Every start has its stop. */
 function createPolling(inbox: InboxStateHolder, refresh: InboxReads['refresh'], pollMs: number) {
   let observers = 0
   let observation = 0
-  let failures = 0
+  let skips = createLookSkips(pollMs)
   let timer: ReturnType<typeof setTimeout> | undefined
 
   async function poll(own: number): Promise<void> {
-    const { ok } = await refresh({ preserveHistory: true })
-    if (own !== observation) return
-    failures = ok ? 0 : failures + 1
-    timer = setTimeout(() => void poll(own), Math.min(LONGEST_POLL_MS, pollMs * 2 ** failures))
+    // Another read may have worked since.
+    if (!inbox.getState().error || skips.mayLook()) skips.note((await refresh({ preserveHistory: true })).ok)
+    if (own === observation) timer = setTimeout(() => void poll(own), pollMs)
   }
 
   return {
     startObserving(): void {
       observers += 1
-      if (observers === 1) void poll(++observation)
+      if (observers > 1) return
+      skips = createLookSkips(pollMs)
+      void poll(++observation)
     },
     stopObserving(): void {
       if (observers === 0) return

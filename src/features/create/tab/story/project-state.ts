@@ -137,6 +137,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
     // After a lost read an older text would stand there, and the yes to it be refused.
     isNeeded: () => talk.isActive() && (isGenerationBusy(project.value) || readFailure.value?.canPass === true),
     read: () => refresh(project.value?.storyId, { keepsError: readFailure.value !== null }),
+    hasFailed: () => readFailure.value !== null,
   })
 
   return {

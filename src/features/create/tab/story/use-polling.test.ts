@@ -31,3 +31,18 @@ it('waits for reads that take longer than the pause, and asks for nothing while 
   await vi.advanceTimersByTimeAsync(60_000)
   expect(reads).toBe(5)
 })
+
+it('reads less often while that fails, and as before once any read has worked', async () => {
+  const hasFailed = shallowRef(true)
+  const read = vi.fn(async () => undefined)
+  const scope = effectScope()
+  scope.run(() => usePolling({ pauseMs: 5000, isNeeded: () => true, hasFailed: () => hasFailed.value, read }))
+  await vi.advanceTimersByTimeAsync(10 * 60_000)
+  read.mockClear()
+  await vi.advanceTimersByTimeAsync(10 * 60_000)
+  expect(read).toHaveBeenCalledTimes(10)
+  hasFailed.value = false
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(read).toHaveBeenCalledTimes(12)
+  scope.stop()
+})

@@ -4,21 +4,22 @@ import { createLookSkips } from '@/lib/waiting-pause'
 interface PollingOptions {
   pauseMs: number
   isNeeded(): boolean
-  /** False when it has failed. Then it is done less often. */
   read(): Promise<unknown>
+  /** Whether the last read has failed, also one that somebody else has begun. Then it is done less often. */
+  hasFailed?(): boolean
 }
 
 /** Reads again and again while something is under way. A read that takes longer than the pause is waited for. */
-export function usePolling({ pauseMs, isNeeded, read }: PollingOptions): void {
+export function usePolling({ pauseMs, isNeeded, read, hasFailed = () => false }: PollingOptions): void {
   let timer: ReturnType<typeof setInterval> | undefined
   let skips = createLookSkips(pauseMs)
   let isReading = false
 
   async function tick(): Promise<void> {
-    if (isReading || !skips.mayLook()) return
+    if (isReading || (hasFailed() && !skips.mayLook())) return
     isReading = true
-    const outcome = await read().finally(() => (isReading = false))
-    skips.note(outcome !== false)
+    await read().finally(() => (isReading = false))
+    skips.note(!hasFailed())
   }
   function stop(): void {
     clearInterval(timer)
