@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { COVER_KEY_PREFIX, createCoverFileCache } from './cover-file-cache'
+import type { FileModule } from './shell'
 
 const URL = 'https://media.example/cover.jpg'
 
@@ -88,4 +89,17 @@ it('keeps the two thousand newest covers, and whatever is looked at before its t
   const isKept = (index: number): boolean => files.has(`/kept/old-${index}.jpg`)
   expect([0, 1, 2, 3].map(isKept)).toEqual([false, true, false, true])
   expect(localStorage).toHaveLength(2001)
+})
+
+it('keeps no web page in place of a cover', async () => {
+  const keep = vi.fn(async (path: string) => path.replace('/tmp', '/kept'))
+  const download = vi.fn(async () => ({ status: 200, temporaryPath: '/tmp/1' }))
+  const files: FileModule = { download, keep, size: async () => 20, remove: async () => undefined }
+  window.tavloShell = { ready: Promise.resolve(), modules: { files } }
+  const decode = vi.spyOn(Image.prototype, 'decode').mockRejectedValueOnce(new Error('no picture'))
+  const cache = createCoverFileCache()
+  expect([await cache.resolveSrc('m1', URL), await cache.resolveSrc('m1', URL)]).toEqual([URL, '/kept/1'])
+  expect(keep).toHaveBeenCalledTimes(1)
+  decode.mockRestore()
+  delete window.tavloShell
 })

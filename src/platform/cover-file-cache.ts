@@ -2,6 +2,7 @@ import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { settleWithin } from '@/lib/settle-within'
 import { whenIdle } from './idle'
+import { checkPicture } from './pictures'
 import { shellModule, type FileModule } from './shell'
 import { createStorageKeyLister, type StorageKeyLister } from './storage'
 
@@ -169,6 +170,8 @@ async function downloadCoverFile(url: string, signal: AbortSignal): Promise<Down
   // A file that comes too late stays temporary.
   signal.throwIfAborted()
   if (status !== 200 || !temporaryPath) throw new Error('cover_download_failed')
+  // A page that protects or replaces the server may come in its place, and would be kept for good.
+  await checkPicture(temporaryPath)
   try {
     const path = await files().keep(temporaryPath)
     return { path, bytes: await keptFileBytes(path) }
