@@ -127,6 +127,18 @@ it('ends a word that is still being formed when a button is tapped', async () =>
   expect(text.value).toBe('yu')
 })
 
+it('keeps the end of a full text when a button is tapped while a word is being put into the middle', async () => {
+  text.value = '一二三四五六七八九十'
+  popup.value = { countCodePoints: true, maxlength: 10 }
+  await show('popup')
+  const field = stack.get('textarea')
+  field.element.value = '一yu二三四五六七八九十'
+  field.element.setSelectionRange(3, 3)
+  field.element.dispatchEvent(new InputEvent('input', { isComposing: true }))
+  await stack.get('[type=submit]').trigger('mousedown')
+  expect(text.value).toBe('一二三四五六七八九十')
+})
+
 it('dims what would send nothing, also while the first word is still being formed', async () => {
   open.value = ['popup']
   await nextDrawing()
