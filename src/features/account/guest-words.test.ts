@@ -47,7 +47,6 @@ async function loadPage() {
   ])
   const [{ forgetOldGuestWords, keptText }, { readSentSmsCode, sendSmsCode }, { loginWithCode, loginWithPassword }] =
     await Promise.all([import('./kept-words'), import('./sms-challenge'), import('./sign-in-service')])
-  const { monotonicNowMs, noteServerTime } = await import('@/platform/clock')
   // As the app does.
   getConsumerSession().subscribe(() => void restoreLoginIdentity())
   const openReview = () => keptText('review', () => 'umbrella')
@@ -55,9 +54,8 @@ async function loadPage() {
     /** The code of the field comes with it. */
     read: () => openReview().value,
     write: (text: string) => void (openReview().value = text),
-    /** As the app does soon after its start, when the server has told the time. */
+    /** As the app does soon after its start, when the server has often not told the time yet. */
     tidyUp(): void {
-      noteServerTime(Date.now(), monotonicNowMs())
       if (__PHONE__) forgetOldGuestWords()
     },
     async sendCode(phone: string): Promise<void> {
@@ -189,7 +187,7 @@ it.each([
   if (isPhone) window.sessionStorage.clear()
   else {
     const note = JSON.parse(window.sessionStorage.getItem(KEY) ?? '') as object
-    window.sessionStorage.setItem(KEY, JSON.stringify({ ...note, keptAt: undefined, serverKeptAt: undefined }))
+    window.sessionStorage.setItem(KEY, JSON.stringify({ ...note, keptAt: undefined }))
   }
   vi.advanceTimersByTime(days * DAY_MS)
   const page = await loadPage()

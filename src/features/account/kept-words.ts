@@ -2,7 +2,7 @@ import { computed, shallowRef, type Ref, type WritableComputedRef } from 'vue'
 import * as v from 'valibot'
 import { hashAccountKey } from '@/lib/account-key'
 import { decodeOrNull } from '@/lib/decode'
-import { hasOutlived, isServerTimeKnown, serverNowMs } from '@/platform/clock'
+import { ageMs, hasOutlived, isServerTimeKnown, serverNowMs } from '@/platform/clock'
 import { whenIdle } from '@/platform/idle'
 import { addPageHooks, topPage, type PageRecord } from '@/platform/page-host'
 import { steadyReturnStorage, steadyStorage } from '@/platform/steady-storage'
@@ -46,9 +46,8 @@ const leftSchema = v.object({
   phone: v.string(),
   challengeId: v.string(),
   words: v.record(v.string(), v.unknown()),
-  // Browser windows that have long been open lack both.
+  /** By the phone's clock. Browser windows that have long been open lack it. */
   keptAt: v.optional(v.number(), 0),
-  serverKeptAt: v.optional(v.number()),
 })
 /** What a guest had typed before the app was ended, or its page loaded anew. It is only for the person who gets the code. */
 let left = decodeOrNull(leftSchema, steadyReturnStorage.get(LEFT))
@@ -110,7 +109,7 @@ function takeOver(name: string, typed: Note): void {
 
 /** Call it once a code was sent: the app may be ended, or its page dropped, while its user reads the message. */
 export function keepGuestWords(phone: string, challengeId: string): void {
-  const kept = { phone, challengeId, keptAt: Date.now(), serverKeptAt: serverNowMs() }
+  const kept = { phone, challengeId, keptAt: Date.now() }
   left = left?.phone === phone ? { ...left, ...kept } : null
   const words = { ...left?.words }
   for (const [name, { note }] of guestNotes) words[name] = joinWords(name, words[name], note.words)
@@ -118,9 +117,9 @@ export function keepGuestWords(phone: string, challengeId: string): void {
   else steadyReturnStorage.remove(LEFT)
 }
 
-/** With each start of a phone's app. In a browser they go with their window. */
+/** With each start of a phone's app, which rarely knows the server's time by then. In a browser they go with their window. */
 export function forgetOldGuestWords(): void {
-  if (!left || !hasOutlived(LEFT_MS, left.keptAt, left.serverKeptAt)) return
+  if (!left || ageMs(left.keptAt) <= LEFT_MS) return
   left = null
   steadyReturnStorage.remove(LEFT)
 }
