@@ -95,12 +95,9 @@ async function finishReset(reply: unknown): Promise<AccountResult<PasswordResetR
  */
 const endSession = (): Promise<void> => clearAccountClosureRecovery().catch(() => undefined)
 
-export const getCurrentPasswordResetCooldownRemaining = (): number =>
-  Math.max(0, readSentSmsCode('own_password')?.waitSeconds ?? 0)
-
 /** Sends a code to the signed-in person's phone. */
 export async function sendCurrentPasswordResetCode(): Promise<AccountResult<SmsChallengeIssue>> {
-  const failure = checkCooldown(getCurrentPasswordResetCooldownRemaining())
+  const failure = checkCooldown(readSentSmsCode('own_password')?.waitSeconds ?? 0)
   if (failure) return failure
   const noteSent = prepareOwnCodeNote('own_password')
   try {

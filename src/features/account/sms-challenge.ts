@@ -42,7 +42,7 @@ const note = createCodeNote(
 
 function readNote() {
   const sent = note.read()
-  return sent && { ...sent, waitSeconds: Math.ceil((sent.waitMs - ageMs(sent.sentAtMs)) / 1000) }
+  return sent && { ...sent, waitSeconds: Math.max(0, Math.ceil((sent.waitMs - ageMs(sent.sentAtMs)) / 1000)) }
 }
 export type SentSmsCode = NonNullable<ReturnType<typeof readNote>>
 

@@ -131,6 +131,19 @@ it('keeps the wait for the next code and what was typed while somebody looks for
   show()
   expect(page.countdown.value).toBe(40)
   expect(page.form.password).toBe('rain2026')
+  vi.setSystemTime(Date.now() + 41_000)
+  await page.sendCode()
+  expect(page.form.error).toBe('')
+})
+
+it('goes on waiting for the next code when the first one was asked for on another phone', async () => {
+  await phone.open(usePasswordChange).result.sendCode()
+  window.localStorage.clear()
+  const { result: page, show, hide } = phone.open(usePasswordChange)
+  await page.sendCode()
+  hide()
+  show()
+  expect(page.countdown.value).toBe(60)
 })
 
 it('signs out everywhere with a new password, and says so once', async () => {

@@ -1,11 +1,7 @@
 import { reactive, toRefs } from 'vue'
 import { showToast } from '@/platform/messages'
 import { goUp, onBackRequest } from '@/platform/page-host'
-import {
-  getCurrentPasswordResetCooldownRemaining,
-  resetCurrentPassword,
-  sendCurrentPasswordResetCode,
-} from '../password-reset'
+import { resetCurrentPassword, sendCurrentPasswordResetCode } from '../password-reset'
 import { hasConsumerSession } from '../session-guard'
 import { useSmsChallenge } from '../sign-in/use-sms-challenge'
 import { tellFailure } from '../tell-failure'
@@ -15,7 +11,7 @@ import { useSecurityFacts } from './use-security-facts'
 
 /** A new password for signed-in people, who prove with a code that the phone is theirs. */
 export function usePasswordChange() {
-  const { form: codeForm, countdown, syncCountdown, sendCode, resume, submit, showFailure, forget } = useSmsChallenge()
+  const { form: codeForm, countdown, sendCode, resume, submit, showFailure, forget } = useSmsChallenge()
   const form = reactive({ ...toRefs(codeForm), password: '', confirmPassword: '' })
   const { facts, read } = useSecurityFacts(() => {
     forget()
@@ -24,7 +20,6 @@ export function usePasswordChange() {
   const showReceipt = usePasswordReceipt()
   onBackRequest((origin) => origin === 'user' && form.isSubmitting)
   const isAllowed = useSignedInPage(() => {
-    syncCountdown(getCurrentPasswordResetCooldownRemaining())
     resume('own_password')
     void read()
   })
