@@ -139,6 +139,19 @@ it('shows the moment that a viewer has chosen while the network is away', async 
   expect(view.getComponent(HomeProgressBar).props()).toMatchObject({ positionSeconds: 10, durationSeconds: 60 })
 })
 
+it('tries a preview again that can’t be played when its viewer taps it', async () => {
+  const screen = await openHome()
+  app.server.pages = { '': { status: 503, error: 'busy' } }
+  screen.props('surface')?.handlers.error({ detail: { errMsg: 'http_403' } })
+  await pass(5000)
+  expect(screen.props()).toMatchObject({ surface: null, playback: { message: '播放地址刷新失败，请重试' } })
+  const renewed = samplePreview('a', 2)
+  app.server.pages = { '': feedPage([sampleEntry('a', { previewPlayback: renewed })]) }
+  screen.vm.$emit('toggle-playback')
+  await pass()
+  expect(screen.props()).toMatchObject({ surface: { sourceUrl: renewed.sources[0]?.url }, playback: { message: null } })
+})
+
 it('opens the next episode when nothing lies over the preview, and lets the viewer leave', async () => {
   const screen = await openHome()
   expect(await goBack()).toBe(false)
