@@ -1,8 +1,8 @@
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { settleWithin } from '@/lib/settle-within'
+import { checkPicture } from './check-picture'
 import { whenIdle } from './idle'
-import { checkPicture } from './pictures'
 import { shellModule, type FileModule } from './shell'
 import { createStorageKeyLister, type StorageKeyLister } from './storage'
 

@@ -59,17 +59,6 @@ async function readBeginning(path: string): Promise<Uint8Array> {
   return bytes
 }
 
-/** Fails when the picture can't be shown. Nothing of it stays in memory. */
-export async function checkPicture(path: string): Promise<void> {
-  const picture = new Image()
-  picture.src = path
-  try {
-    await picture.decode()
-  } finally {
-    picture.removeAttribute('src')
-  }
-}
-
 /** A browser's picker may hand over any file, also of kinds that weren't asked for. Phones turn their own formats into these. */
 export async function choosePicturesInBrowser({ count, sources }: PictureChoice): Promise<ChosenPicture[]> {
   const isForCamera = sources.length === 1 && sources[0] === 'camera'

@@ -1,5 +1,5 @@
 import { settleWithin } from '@/lib/settle-within'
-import { checkPicture } from '@/platform/pictures'
+import { checkPicture } from '@/platform/check-picture'
 import type { PromoMediaRef } from '../workbench/records/fields'
 
 const DECODE_LIMIT_MS = 15_000
