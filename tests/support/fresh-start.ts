@@ -8,6 +8,9 @@ beforeAll(() => {
   losses.atWorkMs = 0
 })
 
+// What a file still loads at its end is broken off, and then missing for all that the same worker runs later.
+afterAll(() => vi.dynamicImportSettled())
+
 // The files that a worker runs share one window and one set of modules. Each finds them as if the app had just been
 // installed, also if the file before it has left something open. The local service's tests have no window.
 if (typeof window !== 'undefined') {
