@@ -3,6 +3,11 @@ import { expect, it } from 'vitest'
 import { countLayouts } from '../bench/count-layouts'
 import { firstShown, isShown, openReaderText, translate, watchSlides } from './support/reader-text'
 
+function readOn(page: Page, mode: string): Promise<void> {
+  const textWindow = page.locator('.reader-text-window')
+  return mode === 'paged' ? textWindow.press('ArrowRight') : textWindow.evaluate((element) => element.scrollBy(0, 1000))
+}
+
 /** Turns through a whole chapter and counts how often each character was to be seen whole. */
 function countShown(page: Page) {
   return page.evaluate(() => {
@@ -43,19 +48,21 @@ function countShown(page: Page) {
 }
 
 it('shows every character of a long chapter once, at each text size and width', async () => {
-  const { page, change, prefer, heard, forget } = await openReaderText({ readingMode: 'paged', chapter: '2' })
-  await page.emulateMedia({ reducedMotion: 'reduce' })
+  const { page, change, prefer, heard, settle, stopMotion } = await openReaderText({
+    readingMode: 'paged',
+    chapter: '2',
+  })
+  await stopMotion()
   for (const width of [360, 390, 440]) {
-    await page.setViewportSize({ width, height: 780 })
+    await settle(() => page.setViewportSize({ width, height: 780 }))
     for (const fontSize of ['small', 'medium', 'large'] as const) {
-      await prefer({ fontSize })
-      // At its end, the text has gone on to the next chapter.
-      await forget()
-      await change({ chapter: 1, ratio: 0, seek: width })
-      await expect.poll(async () => (await heard()).at(-1)).toMatchObject({ value: { chapterKey: 'ferry:2', page: 1 } })
+      await settle(() => prefer({ fontSize }))
+      await settle(() => change({ chapter: 1, ratio: 0, seek: width }))
       const { characters, notOnce } = await countShown(page)
       expect(notOnce, `${width} ${fontSize}`).toEqual([])
       expect(characters).toBeGreaterThan(20_000)
+      // At its end, the text goes on to the next chapter.
+      await expect.poll(async () => (await heard()).at(-1)).toMatchObject({ value: { chapterKey: 'ferry:3' } })
     }
   }
 })
@@ -67,16 +74,12 @@ it('gives pages a width of their own, without which Safari breaks no text into t
 })
 
 it('finds the same page again after it was opened with less room', async () => {
-  const { page, change, heard } = await openReaderText({ readingMode: 'paged', chapter: '2' })
-  await change({ isChromeOpen: false, ratio: 0.4321, seek: 1 })
-  await page.waitForTimeout(300)
-  await page.locator('.reader-text-window').press('ArrowRight')
-  await page.waitForTimeout(500)
+  const { page, change, settle } = await openReaderText({ readingMode: 'paged', chapter: '2' })
+  await settle(() => change({ isChromeOpen: false, ratio: 0.4321, seek: 1 }))
+  const { ratio } = await settle(() => readOn(page, 'paged'))
   const first = await firstShown(page)
-  const { value } = (await heard()).at(-1) as { value: { ratio: number } }
-  await change({ isChromeOpen: true, ratio: value.ratio, seek: 2 })
-  await page.waitForTimeout(300)
-  expect(await isShown(page, first)).toBe(true)
+  await settle(() => change({ isChromeOpen: true, ratio, seek: 2 }))
+  await expect.poll(() => isShown(page, first)).toBe(true)
   await change({ isChromeOpen: false })
   await expect.poll(() => firstShown(page)).toEqual(first)
 })
@@ -107,25 +110,15 @@ it.each(['scroll', 'paged'])('keeps the first character in view when the text ch
 })
 
 it.each(['scroll', 'paged'])('opens a translated chapter where its reader has left it (%s)', async (mode) => {
-  const { page, change, heard, forget } = await openReaderText({ readingMode: mode, chapter: '2' })
-  await page.emulateMedia({ reducedMotion: 'reduce' })
-  const readProgress = async () => {
-    await expect.poll(async () => (await heard()).at(-1)).toMatchObject({ name: 'progress' })
-    return (await heard()).at(-1)?.value as { ratio: number }
-  }
+  const { page, change, settle, stopMotion } = await openReaderText({ readingMode: mode, chapter: '2' })
+  await stopMotion()
   const open = async (ratio: number) => {
-    for (const step of [() => change({ chapter: 0 }), () => change({ chapter: 1, ratio }), () => translate(page)]) {
-      await forget()
-      await step()
-      await readProgress()
-    }
+    await settle(() => change({ chapter: 0 }))
+    await settle(() => change({ chapter: 1, ratio }))
+    await settle(() => translate(page))
   }
   await open(0.4321)
-  await forget()
-  const textWindow = page.locator('.reader-text-window')
-  if (mode === 'paged') await textWindow.press('ArrowRight')
-  else await textWindow.evaluate((element) => element.scrollBy(0, 1000))
-  const { ratio } = await readProgress()
+  const { ratio } = await settle(() => readOn(page, mode))
   const first = await firstShown(page)
   await open(ratio)
   expect(await isShown(page, first)).toBe(true)
@@ -134,29 +127,25 @@ it.each(['scroll', 'paged'])('opens a translated chapter where its reader has le
 it.each(['scroll', 'paged'])(
   'keeps a paragraph in view that is translated after its reader has moved (%s)',
   async (mode) => {
-    const { page, change, heard, forget } = await openReaderText({ readingMode: mode, chapter: '2' })
-    await page.emulateMedia({ reducedMotion: 'reduce' })
+    const { page, change, settle, stopMotion } = await openReaderText({ readingMode: mode, chapter: '2' })
+    await stopMotion()
     // Safari doesn't keep a scrolled text in place by itself.
     await page.addStyleTag({ content: '.reader-text-window { overflow-anchor: none }' })
-    await change({ ratio: 0.4321, seek: 1 })
-    await forget()
-    const textWindow = page.locator('.reader-text-window')
-    if (mode === 'paged') await textWindow.press('ArrowRight')
-    else await textWindow.evaluate((element) => element.scrollBy(0, 1000))
-    await expect.poll(async () => (await heard()).at(-1)).toMatchObject({ name: 'progress' })
+    await settle(() => change({ ratio: 0.4321, seek: 1 }))
+    await settle(() => readOn(page, mode))
     const readBlock = async () => (await firstShown(page))?.block ?? NaN
     const block = await readBlock()
-    await translate(page)
+    await settle(() => translate(page))
     // Its page may begin some lines before it.
     expect(Math.abs((await readBlock()) - block)).toBeLessThan(5)
   },
 )
 
 it('leads to the last words of a translated chapter, page by page', async () => {
-  const { page, change } = await openReaderText({ readingMode: 'paged', chapter: '2' })
-  await page.emulateMedia({ reducedMotion: 'reduce' })
-  await change({ ratio: 0.97, seek: 1 })
-  await translate(page)
+  const { page, change, settle, stopMotion } = await openReaderText({ readingMode: 'paged', chapter: '2' })
+  await stopMotion()
+  await settle(() => change({ ratio: 0.97, seek: 1 }))
+  await settle(() => translate(page))
   const last = await page.evaluate(() => {
     const blocks = [...document.querySelectorAll('.reader-typeset > *')]
     return { block: blocks.length - 1, index: (blocks.at(-1)?.textContent.trimEnd().length ?? 0) - 1, text: '' }

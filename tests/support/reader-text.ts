@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core'
+import { expect } from 'vitest'
 import type { ReaderState } from '../../dev/reader/reader-probe'
 import type { ReaderPrefs } from '../../src/features/consume/reader/reader-prefs'
+import type { ReaderPosition } from '../../src/features/consume/reader/reader-text-records'
 import { developmentOrigin, openApp } from './app'
 import { createFinger } from './finger'
 
@@ -11,12 +13,23 @@ export async function openReaderText(query: Record<string, string> = {}) {
   await page.waitForFunction(() => window.readerProbe?.events.some(({ name }) => name === 'progress'))
   // A page that is just opening takes no touches.
   await page.waitForSelector('.page-stack:not(.is-changing)')
+  const heard = () => page.evaluate(() => window.readerProbe.events.map(({ name, value }) => ({ name, value })))
+  const forget = () => page.evaluate(() => void window.readerProbe.events.splice(0))
+  /** Does what makes the text tell its place once, and waits for that: on a busy machine it comes late. */
+  const settle = async (act: () => Promise<unknown>): Promise<ReaderPosition> => {
+    await forget()
+    await act()
+    await expect.poll(async () => (await heard()).at(-1)).toMatchObject({ name: 'progress' })
+    return (await heard()).at(-1)?.value as ReaderPosition
+  }
   return {
     page,
     finger: await createFinger(page),
     /** What the page has heard from the text since it last forgot. */
-    heard: () => page.evaluate(() => window.readerProbe.events.map(({ name, value }) => ({ name, value }))),
-    forget: () => page.evaluate(() => void window.readerProbe.events.splice(0)),
+    heard,
+    forget,
+    settle,
+    stopMotion: () => settle(() => page.emulateMedia({ reducedMotion: 'reduce' })),
     change: (changes: Partial<ReaderState>) =>
       page.evaluate((changed) => void Object.assign(window.readerProbe.state, changed), changes),
     prefer: (changes: Partial<ReaderPrefs>) =>
