@@ -156,6 +156,16 @@ it('plays on at once when its viewer comes back after the addresses have ended, 
   expect([server.asked, lastOrder(playback)]).toEqual([2, 'rain-540p-1: pause'])
 })
 
+it('goes on within seconds after a long break, though the first answer is lost: the network may just be coming back', async () => {
+  const { server, playback } = await watch()
+  server.answer = () => null
+  sleep(playback, 90)
+  await pass(0)
+  server.answer = (fresh) => fresh
+  await pass(1000)
+  expect([server.asked, lastOrder(playback)]).toEqual([2, 'rain-540p-1: play'])
+})
+
 it('has a fresh address for the tap that a phone saving power has waited for while the old one ended', async () => {
   const { server, playback, fail } = await watch()
   fail('html5_play_rejected')

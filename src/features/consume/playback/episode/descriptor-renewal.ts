@@ -1,6 +1,6 @@
 import { isTapAwaited } from '@/components/consume/player-states'
 import type { AppVisibility } from '@/platform/app-visibility'
-import { serverNowMs } from '@/platform/clock'
+import { monotonicNowMs, serverNowMs } from '@/platform/clock'
 import { RENEWAL_LEAD_MS, type PlaybackDescriptor } from '../../content/playback-descriptor'
 import { toDescriptorState } from '../playback-eligibility'
 import { chooseSource } from './episode-playback-rules'
@@ -23,6 +23,8 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
   let timer: ReturnType<typeof setTimeout> | undefined
   /** The descriptor that an answer is on its way for. */
   let renewing: PlaybackDescriptor | undefined
+  /** When its viewer, or the network, has come back last. */
+  let backAtMs = -Infinity
 
   const readLeftMs = (): number => Date.parse(state.descriptor?.expiresAt ?? '') - serverNowMs()
 
@@ -35,7 +37,7 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
     cancel()
     const leftMs = readLeftMs()
     if (state.isDisposed || !options.refreshDescriptor || Number.isNaN(leftMs)) return
-    timer = setTimeout(() => void renew('timer'), delayBefore(leftMs, hasFailed))
+    timer = setTimeout(() => void renew('timer'), delayBefore(leftMs, hasFailed, monotonicNowMs() - backAtMs))
   }
 
   function takeAppVisibility(visibility: AppVisibility): void {
@@ -44,6 +46,7 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
 
   /** Timers stand still while a phone sleeps, and addresses end all the same. */
   function catchUp(): void {
+    backAtMs = monotonicNowMs()
     if (timer === undefined) return
     if (readLeftMs() > RENEWAL_LEAD_MS) schedule()
     else void renew()
@@ -117,9 +120,10 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
 }
 
 /** How long to wait before fresh addresses are asked for. */
-function delayBefore(leftMs: number, hasFailed: boolean): number {
+function delayBefore(leftMs: number, hasFailed: boolean, backForMs: number): number {
   // Somebody who has just come back soon has their film. The longer a server has no addresses for it, the less often it is asked.
-  if (leftMs <= 0) return Math.min(LONGEST_PAUSE_MS, Math.max(SHORTEST_DELAY_MS, -leftMs / 60))
+  const askedForMs = Math.min(-leftMs, backForMs)
+  if (leftMs <= 0) return Math.min(LONGEST_PAUSE_MS, Math.max(SHORTEST_DELAY_MS, askedForMs / 60))
   const usualMs = hasFailed ? RETRY_DELAY_MS : Math.max(SHORTEST_DELAY_MS, leftMs - RENEWAL_LEAD_MS)
   const latestMs = Math.max(SHORTEST_DELAY_MS, leftMs - LAST_MOMENT_MS)
   return Math.min(usualMs, latestMs, LONGEST_DELAY_MS)
