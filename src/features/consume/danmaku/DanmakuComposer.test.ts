@@ -83,6 +83,16 @@ it('adds an emoji only when all of it fits', async () => {
   expect(field().element.value).toBe(`${'很'.repeat(39)}🔥`)
 })
 
+it('adds an emoji to a word that is still being put together', async () => {
+  await open({ appearance: 'home' })
+  field().element.focus()
+  field().element.value = 'haha'
+  field().element.dispatchEvent(new InputEvent('input', { isComposing: true }))
+  await button('表情 🔥').trigger('mousedown')
+  await button('表情 🔥').trigger('click')
+  expect(field().element.value).toBe('haha🔥')
+})
+
 it('sends a feeling with one tap and keeps what was written', async () => {
   await open({ appearance: 'premiere', draft: '写到一半' })
   await button('发送情感弹幕 感动').trigger('click')
