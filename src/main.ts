@@ -43,8 +43,8 @@ export function createApp(): { app: VueApp } {
 }
 
 async function start(): Promise<void> {
-  // Too old: `index.html` says so.
-  if (!CSS.supports('aspect-ratio', '1')) return
+  // Too old, or the functions that it lacks got lost on the way: `index.html` says so.
+  if (!CSS.supports('aspect-ratio', '1') || !('structuredClone' in window)) return
   if (!__PHONE__) keepTranslatedTexts()
   // The picture lies over everything, also over the notice that the phone's app is needed.
   if (!(await whenShellReady())) return removeStartPicture()

@@ -28,3 +28,18 @@ it.each<LostScript>([
   await reload.tap()
   await expect.poll(() => page.locator('.page:not([inert])').last().innerText()).toContain(sight)
 })
+
+it('asks for the page again where an older browser has lost the functions that it lacks', async () => {
+  const page = await (await openContext()).newPage()
+  await page.addInitScript(() => {
+    Reflect.deleteProperty(window, 'structuredClone')
+    Reflect.deleteProperty(Path2D.prototype, 'roundRect')
+  })
+  await page.route(/old-browsers/, (route) => route.abort())
+  await page.goto(`${originOf('web')}/pages/h5/app-download?inv=218604913`)
+  await page.getByRole('button', { name: '重新加载' }).waitFor()
+  await page.waitForTimeout(1000)
+  await page.unroute(/old-browsers/)
+  await page.getByRole('button', { name: '重新加载' }).tap()
+  await page.getByText('立即下载').waitFor()
+})
