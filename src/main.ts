@@ -44,7 +44,7 @@ export function createApp(): { app: VueApp } {
 
 async function start(): Promise<void> {
   // Too old, or the functions that it lacks got lost on the way: `index.html` says so.
-  if (!CSS.supports('aspect-ratio', '1') || !('structuredClone' in window)) return
+  if (!CSS.supports('aspect-ratio', '1') || typeof structuredClone === 'undefined') return
   if (!__PHONE__) keepTranslatedTexts()
   // The picture lies over everything, also over the notice that the phone's app is needed.
   if (!(await whenShellReady())) return removeStartPicture()
