@@ -41,5 +41,5 @@ it('asks for the page again where an older browser has lost the functions that i
   await page.waitForTimeout(1000)
   await page.unroute(/old-browsers/)
   await page.getByRole('button', { name: '重新加载' }).tap()
-  await expect.poll(() => page.locator('.page').innerText()).toContain('立即下载')
+  await expect.poll(() => page.getByText('立即下载').isVisible()).toBe(true)
 })
