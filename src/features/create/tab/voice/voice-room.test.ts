@@ -5,7 +5,11 @@ import { openVoicePhone, recordTone } from '../../../../../tests/support/voice-p
 import { putVoiceArchive } from '../../chat/voice/archive/voice-archives'
 import { startVoiceOutboxWorker, stopVoiceOutboxWorker } from '../../chat/voice/archive/voice-outbox-worker'
 import { createVoiceMessageApi } from '../../chat/voice/delivery/voice-message-api'
-import { putVoiceOutboxEntry, voiceOutboxStore } from '../../chat/voice/outbox/voice-outbox-records'
+import {
+  putVoiceOutboxEntry,
+  updateVoiceOutboxRecord,
+  voiceOutboxStore,
+} from '../../chat/voice/outbox/voice-outbox-records'
 import { createConversationRoom } from '../conversation/conversation-room'
 import { createOneAtATime } from '../story/one-at-a-time'
 import { createTextTurns } from '../turns/text-turns'
@@ -128,6 +132,34 @@ it.each([
     })
   })
   stopVoiceOutboxWorker()
+  page.stop()
+})
+
+it('lets people go on talking once a reply stands there, though the history is read later', async () => {
+  const phone = await openVoicePhone()
+  const page = effectScope()
+  await page.run(async () => {
+    const visit = createVisit()
+    const spoken = createSpokenTurns()
+    const room = createConversationRoom(visit, { rowSources: [spoken.addRows] })
+    const voice = createVoiceRoom(visit, room, { spoken, turns: createTextTurns(visit, room) })
+    visit.activity.show()
+    await room.restore()
+    const { principalUserId, currentChatId, beginInputIntent } = room.conversation
+    const names = { ownerId: principalUserId.value, chatId: currentChatId.value ?? '', token: beginInputIntent() }
+    const origin = { ...names, isHere: visit.captureVisit() }
+    phone.files.set(told.filePath, recordTone(2))
+    await voice.sending.sendTake({ filePath: told.filePath, durationMs: 2000, recordedAt: Date.now() }, origin)
+    expect(voice.isHolding()).toBe(true)
+    const [turn] = spoken.turns.value
+    const { clientRequestId = '' } = turn ?? {}
+    const hasArrived = { stage: 'awaiting-history', replyPresentation: 'pending' } as const
+    updateVoiceOutboxRecord(names.ownerId, clientRequestId, hasArrived)
+    const reply = { id: 'reply', role: 'assistant', content: '那把伞是什么颜色？', timestamp: Date.now() } as const
+    if (turn) spoken.place({ ...turn, reply })
+    voice.showWaiting()
+    expect(voice.isHolding()).toBe(false)
+  })
   page.stop()
 })
 

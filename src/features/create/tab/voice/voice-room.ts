@@ -95,14 +95,14 @@ export function createVoiceRoom(visit: Visit, room: ConversationRoom, options: V
     recovery.pending.watch()
   }
 
-  /** The message that was told last is still on its way, and nobody has said anything since. */
+  /** The message that was told last has no reply yet, and nobody has said anything since. */
   function isAwaited(): boolean {
-    return spoken.turns.value.some(({ clientRequestId, readState = 'idle', bubble }) => {
+    return spoken.turns.value.some(({ clientRequestId, readState = 'idle', bubble, reply }) => {
       const token = input.tokenOf(clientRequestId)
       const { state, agentProcessing, recoveryPending, replyReadFailed } = bubble
       const isOnItsWay = state === 'uploading' || state === 'sending' || agentProcessing === true
       if (token === undefined || !conversation.isInputIntentCurrent(token)) return false
-      return readState === 'idle' && !recoveryPending && !replyReadFailed && isOnItsWay
+      return !reply && readState === 'idle' && !recoveryPending && !replyReadFailed && isOnItsWay
     })
   }
 
