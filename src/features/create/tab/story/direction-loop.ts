@@ -32,7 +32,7 @@ export interface LoopSubject {
 
 interface LoopParts {
   /** Finds the one that this talk has brought, be it by what was said a moment ago. */
-  findOwn(isAfterTurn: boolean): Promise<LoopRead>
+  findOwn(isAfterTurn: boolean, isSameVisit: () => boolean): Promise<LoopRead>
   mayCommit(subject: LoopSubject): boolean
 }
 
@@ -63,7 +63,7 @@ export function createDirectionLoop(
       !isOlder(next) && (next.id !== loop.value?.id || next.stateVersion !== loop.value.stateVersion)
     const comesOfTurn = isAfterTurn()
     const found = await readUntil(
-      () => (loopId ? readLoopById(api, loopId) : findOwn(comesOfTurn)),
+      () => (loopId ? readLoopById(api, loopId) : findOwn(comesOfTurn, isSameVisit)),
       (reading) => !isAwaited || !isCurrent() || (reading.status === 'found' && isNews(reading.loop)),
     )
     if (!isCurrent()) return

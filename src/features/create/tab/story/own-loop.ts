@@ -54,13 +54,14 @@ export function createOwnLoop(
     return read.status !== 'found' || (await isOwn(read.loop, false)) ? read : { status: 'absent' }
   }
 
-  return async function find(isAfterTurn: boolean): Promise<LoopRead> {
+  return async function find(isAfterTurn: boolean, isSameVisit: () => boolean): Promise<LoopRead> {
     const newest = await readLoop(() => api.fetchLoop('story_direction'))
     if (newest.status === 'unknown') return newest
     const isFound = newest.status === 'found' && (await isOwn(newest.loop, isAfterTurn).catch(() => false))
     if (!isFound) return readNoted()
     const chatId = talk.chatId()
-    if (chatId) noteLoopChat(talk.ownerId(), newest.loop.id, chatId)
+    // Once somebody has left, the newest direction may have come of another talk.
+    if (chatId && isSameVisit()) noteLoopChat(talk.ownerId(), newest.loop.id, chatId)
     return newest
   }
 }

@@ -161,7 +161,7 @@ async function beginTwoStories(chance: Chance): Promise<void> {
 }
 
 // After a change to whose story is open here, let some hundred others walk: SEEDS=1-200
-it.each(seedsOr([1, 2, 3, 4]))(
+it.each(seedsOr([1, 2, 3, 4, 3145]))(
   'keeps two stories apart, whichever chat is open and whichever phone has told them (%i)',
   async (seed) => {
     const chance = createChance(seed)
