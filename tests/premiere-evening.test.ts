@@ -182,5 +182,5 @@ it('asks for a tap where a phone saves power, and leads to the others with it', 
   await app.page.getByText('轻触开始播放').waitFor()
   await app.page.locator('.room').tap()
   await expectTogether(app.page, evening, 10_000)
-  expect(await app.page.getByText('轻触开始播放').count()).toBe(0)
+  await expect.poll(() => app.page.getByText('轻触开始播放').count()).toBe(0)
 })
