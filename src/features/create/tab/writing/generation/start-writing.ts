@@ -21,7 +21,7 @@ interface StartParts {
   api: Pick<CreationChatApi, 'generateStory'>
   work: OneAtATime
   orders: OpenOrders
-  written: Pick<WrittenStories, 'isGenerated' | 'openGenerated'>
+  written: Pick<WrittenStories, 'isKnown' | 'isGenerated' | 'openGenerated'>
   /** The story is on its way. */
   onBegun(storyId: string, taskId: string): void
   showShortfall(): void
@@ -40,6 +40,9 @@ export function createWritingStart(scope: WritingScope, parts: StartParts) {
 
   async function order(storyId: string, isConfirmed: boolean): Promise<Outcome> {
     try {
+      // Its offer may only stand there because the stories couldn't be read.
+      const first = written.isKnown() ? null : await findFirst(storyId, { kind: 'unheard' })
+      if (first) return first
       const reply = await api.generateStory({ storyId, ...(isConfirmed && { confirmLegacy: true }) })
       const taskId = isObjectRecord(reply) && typeof reply.taskId === 'string' ? reply.taskId : ''
       return taskId ? { kind: 'begun', taskId } : { kind: 'unheard' }
@@ -51,8 +54,9 @@ export function createWritingStart(scope: WritingScope, parts: StartParts) {
   }
 
   /** A second yes, as on another phone, finds the story that the first one has begun. */
-  async function findFirst(storyId: string): Promise<Outcome | null> {
+  async function findFirst(storyId: string, ifUnknown: Outcome | null = null): Promise<Outcome | null> {
     const found = await fetchGenerationBySource('story', storyId)
+    if (found.kind === 'unknown') return ifUnknown
     return found.kind === 'running' ? { kind: 'begun', taskId: found.taskId } : null
   }
 
