@@ -33,6 +33,16 @@ const told = {
   attempts: 1,
 } as const
 
+async function openTalk() {
+  const visit = createVisit()
+  const spoken = createSpokenTurns()
+  const room = createConversationRoom(visit, { rowSources: [spoken.addRows] })
+  const voice = createVoiceRoom(visit, room, { spoken, turns: createTextTurns(visit, room) })
+  visit.activity.show()
+  await room.restore()
+  return { visit, spoken, room, voice }
+}
+
 it('holds nobody up any more with what belongs to earlier words, once a told story is sent again', async () => {
   const phone = await openCreationPhone()
   const page = effectScope()
@@ -97,12 +107,7 @@ it.each([
   const phone = await openVoicePhone()
   const page = effectScope()
   await page.run(async () => {
-    const visit = createVisit()
-    const spoken = createSpokenTurns()
-    const room = createConversationRoom(visit, { rowSources: [spoken.addRows] })
-    const voice = createVoiceRoom(visit, room, { spoken, turns: createTextTurns(visit, room) })
-    visit.activity.show()
-    await room.restore()
+    const { room, voice } = await openTalk()
     const ownerId = room.conversation.principalUserId.value
     const chatId = room.conversation.currentChatId.value ?? ''
     const { clientRequestId, voiceMessageId, filePath, filename, mimeType, durationMs } = told
@@ -139,12 +144,7 @@ it('lets people go on talking once a reply stands there, though the history is r
   const phone = await openVoicePhone()
   const page = effectScope()
   await page.run(async () => {
-    const visit = createVisit()
-    const spoken = createSpokenTurns()
-    const room = createConversationRoom(visit, { rowSources: [spoken.addRows] })
-    const voice = createVoiceRoom(visit, room, { spoken, turns: createTextTurns(visit, room) })
-    visit.activity.show()
-    await room.restore()
+    const { visit, spoken, room, voice } = await openTalk()
     const { principalUserId, currentChatId, beginInputIntent } = room.conversation
     const names = { ownerId: principalUserId.value, chatId: currentChatId.value ?? '', token: beginInputIntent() }
     const origin = { ...names, isHere: visit.captureVisit() }
@@ -167,12 +167,7 @@ it('asks less and less often what became of a message that the server never tell
   const phone = await openVoicePhone()
   const page = effectScope()
   await page.run(async () => {
-    const visit = createVisit()
-    const spoken = createSpokenTurns()
-    const room = createConversationRoom(visit, { rowSources: [spoken.addRows] })
-    const voice = createVoiceRoom(visit, room, { spoken, turns: createTextTurns(visit, room) })
-    visit.activity.show()
-    await room.restore()
+    const { room, voice } = await openTalk()
     vi.useFakeTimers()
     const now = Date.now()
     const sending = { stage: 'delivering', recordedAt: now, updatedAt: now } as const

@@ -387,16 +387,22 @@ it('offers no story twice, although the inbox does not list it', async () => {
   expect(phone.view.contract).toBeNull()
 })
 
-it('orders no finished story again, when it is offered because the inbox could not be read', async () => {
-  await call('/dev/faults', { path: `${ROOT}/story-inbox`, does: 'drop-request' })
-  const phone = await openConfirmedStory('buttons')
-  await call(`${ROOT}/stories/${phone.story.focusedStoryId.value}/generate`, {})
-  vi.setSystemTime(Date.now() + 3_600_000)
-  const orders = countOf('/generate')
-  phone.act.confirmContract()
-  await until(() => phone.view.window.visible, true)
-  expect(countOf('/generate')).toBe(orders)
-})
+it.each(['never', 'no longer'])(
+  'orders no finished story again that is offered because the inbox could %s be read',
+  async (when) => {
+    const loseInbox = () => call('/dev/faults', { path: `${ROOT}/story-inbox`, does: 'drop-request' })
+    if (when === 'never') await loseInbox()
+    const phone = await openConfirmedStory('buttons')
+    if (when === 'no longer') await loseInbox()
+    await call(`${ROOT}/stories/${phone.story.focusedStoryId.value}/generate`, {})
+    await getStoryInboxStore().refresh({ preserveHistory: true })
+    vi.setSystemTime(Date.now() + 3_600_000)
+    const orders = countOf('/generate')
+    phone.act.confirmContract()
+    await until(() => phone.view.window.visible, true)
+    expect(countOf('/generate')).toBe(orders)
+  },
+)
 
 it.each([
   ['drop-answer', 1],

@@ -30,8 +30,8 @@ export function createWrittenStories(
     followed.value?.storyId === storyId && Boolean(followed.value.taskId) && state.value === 'running'
 
   return {
-    /** False while nobody could read them. */
-    isKnown: (): boolean => inbox.snapshot.value !== null,
+    /** False while they can't be read. */
+    isKnown: (): boolean => inbox.store.getState().status === 'ready',
     isGenerated: (storyId: string): boolean => find(storyId) !== undefined,
     isBeingWritten: (storyId: string): boolean =>
       isJustBegun(storyId) || (inbox.snapshot.value?.activeTasks.some((task) => task.storyId === storyId) ?? false),
