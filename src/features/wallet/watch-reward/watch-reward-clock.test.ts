@@ -134,6 +134,38 @@ it.each([503, 429, 408])('sends a report again, unchanged, after the answer %i',
   expect(others).toEqual([first])
 })
 
+it('asks no more often for many films than for one while the server takes no reports, and tells it of each in the end', async () => {
+  const watchFilms = async (count: number) => {
+    for (let film = 0; film < count; film += 1) await play(grantVideo(`film-${film}`), 5)
+    clock.observe(null)
+  }
+  const filmsReportedSince = (start: number) =>
+    reports()
+      .slice(start)
+      .map(({ grant }) => grant)
+  refusals = Array.from({ length: 9999 }, () => 503)
+  await watchFilms(30)
+  await pass(300_000)
+  const before = reports().length
+  await pass(300_000)
+  expect((reports().length - before) / 5).toBeCloseTo(12, 0)
+
+  refusals = []
+  const first = reports().length
+  await pass(150_000)
+  expect(new Set(filmsReportedSince(first)).size).toBe(30)
+
+  // Those of somebody who has left wait no longer.
+  refusals = Array.from({ length: 9999 }, () => 503)
+  await watchFilms(10)
+  signInAs('ben')
+  await pass(60_000)
+  refusals = [503]
+  await watchFilms(1)
+  await pass(5000)
+  expect(filmsReportedSince(-2)).toEqual(['film-0', 'film-0'])
+})
+
 it('reports no more under a grant that the server has refused', async () => {
   refusals = [403]
   await play(await play(grantVideo(), 5), 20)

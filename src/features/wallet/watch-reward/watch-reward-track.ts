@@ -21,6 +21,12 @@ function serverAheadMs({ grant, expiresAtMs }: WatchRewardSample): number {
   return (isPossible ? nowMs : grant.issuedAtMs) - monotonicNowMs()
 }
 
+/**
+ * How many videos wait to send their report again. They take turns: a server that takes none is asked no more often for many
+ * videos than for one.
+ */
+let waitingCount = 0
+
 export type WatchRewardTrack = ReturnType<typeof createWatchRewardTrack>
 
 /** Records the playing of one binding under one grant, and reports it until the server has it or never wants it. */
@@ -45,12 +51,14 @@ export function createWatchRewardTrack(sample: WatchRewardSample, actor: RewardA
 
   const flushWhatIsDue = (isForced = false): void => flush(isForced || played.lastPositionMs() === undefined)
 
-  function retryAfter(delayMs: number): void {
+  function sendAgainLater(): void {
     isBusy = true
+    waitingCount += 1
     setTimeout(() => {
+      waitingCount -= 1
       isBusy = false
       flush(true)
-    }, delayMs)
+    }, RETRY_MS * waitingCount)
   }
 
   function takeReport(): WatchRewardReport | undefined {
@@ -72,7 +80,7 @@ export function createWatchRewardTrack(sample: WatchRewardSample, actor: RewardA
     const outcome = await sendWatchReward(report)
     isBusy = false
     if (!actor.isCurrent()) return
-    if (outcome === 'retry') return retryAfter(RETRY_MS)
+    if (outcome === 'retry') return sendAgainLater()
     isRejected = outcome === 'rejected'
     pending = undefined
     flushWhatIsDue()
