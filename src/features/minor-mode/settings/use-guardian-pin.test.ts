@@ -37,17 +37,42 @@ it('asks who opens the form for a new PIN while the mode is on for the one that 
   expect(minorModeStatus.value?.enabled).toBe(false)
 })
 
-it('asks for the PIN that is set as soon as it is known that the mode is on, and keeps that PIN', async () => {
+it('asks for the PIN that is set as soon as it is known that the mode is on', async () => {
   await refreshMinorModeStatus()
   const form = useGuardianPin(false, () => (done += 1))
   await phone.call('/api/v1/minor-mode/enable', { pin: '1234', confirmation: '1234' })
   Object.assign(form.pin, { value: '4321' })
-  Object.assign(form.confirmation, { value: '4321' })
   await nextTick()
-  await form.submit()
-  await nextTick()
+  await refreshMinorModeStatus()
   expect([done, form.isDisabling.value, form.pin.value]).toEqual([0, true, ''])
   expect(await type(true, '1234')).toMatchObject({ error: '' })
+})
+
+it.each<[string, boolean, string[]]>([
+  ['was switched on, and every answer got lost', false, ['']],
+  ['was switched on, and only its PIN could not be checked', false, ['/enable', '/manage']],
+  ['was switched off, and every answer got lost', true, ['']],
+])('has done its work once it is known that the mode %s', async (_name, wasOn, lost) => {
+  if (wasOn) await type(false, '1234', '1234')
+  await refreshMinorModeStatus()
+  done = 0
+  for (const path of lost) {
+    await phone.call('/dev/faults', { path: `/api/v1/minor-mode${path}${path ? '' : '*'}`, does: 'drop-answer' })
+  }
+  const form = useGuardianPin(false, () => (done += 1))
+  Object.assign(form.pin, { value: '1234' })
+  Object.assign(form.confirmation, { value: '1234' })
+  await nextTick()
+  await form.submit()
+  await phone.call('/dev/faults', {}, 'DELETE')
+  // Typing takes the message away.
+  Object.assign(form.pin, { value: '123' })
+  await nextTick()
+  await refreshMinorModeStatus()
+  expect([minorModeStatus.value?.enabled, form.isOn.value, done]).toEqual([!wasOn, !wasOn, wasOn ? 1 : 0])
+  await form.submit()
+  await refreshMinorModeStatus()
+  expect([minorModeStatus.value?.enabled, form.error.value]).toEqual([!wasOn, ''])
 })
 
 it.each([

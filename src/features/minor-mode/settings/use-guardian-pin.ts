@@ -14,20 +14,29 @@ export function useGuardianPin(mayOnlyDisable: boolean, done: (isOn: boolean) =>
   const error = shallowRef('')
   const isBusy = shallowRef(false)
   const isDone = shallowRef(false)
-  /** While the mode is on, nobody sets a new PIN: with it, a child would end the mode. A change doesn't turn its own form. */
-  const isDisabling = computed<boolean>((before) => {
-    const isHeld = before !== undefined && (isBusy.value || isDone.value)
-    return isHeld ? before : mayOnlyDisable || minorModeEnabled.value
-  })
+  /** While the mode is on, nobody sets a new PIN: with it, a child would end the mode. */
+  const isDisabling = shallowRef(mayOnlyDisable || minorModeEnabled.value)
   /** The mode has just begun. */
   const isOn = computed(() => isDone.value && !isDisabling.value)
+  let hasTried = false
 
-  watch(isDisabling, empty)
+  watch([minorModeEnabled, isBusy], turn, { flush: 'sync' })
   watch([pin, confirmation], () => {
     pin.value = digitsOf(pin.value)
     confirmation.value = digitsOf(confirmation.value)
     error.value = ''
   })
+
+  /** The mode was switched. After a try on this form it was that one, though its answer was lost. */
+  function turn(): void {
+    const shallDisable = mayOnlyDisable || minorModeEnabled.value
+    if (isBusy.value || isDone.value || isDisabling.value === shallDisable) return
+    empty()
+    isDone.value = hasTried
+    if (!hasTried) isDisabling.value = shallDisable
+    // Who comes back reads first that the mode is on.
+    else if (isDisabling.value) done(false)
+  }
 
   function empty(): void {
     pin.value = ''
@@ -44,6 +53,7 @@ export function useGuardianPin(mayOnlyDisable: boolean, done: (isOn: boolean) =>
     if (isDone.value) return done(isOn.value)
     error.value = check()
     if (error.value) return
+    hasTried = true
     isBusy.value = true
     const changing = manageMinorMode(
       isDisabling.value
@@ -52,9 +62,10 @@ export function useGuardianPin(mayOnlyDisable: boolean, done: (isOn: boolean) =>
     )
     const problem = changing.then(() => '', minorModeCredentialMessage)
     error.value = await tellFailure('未成年人模式', problem, () => true)
-    isDone.value = !error.value
+    const hasWorked = !error.value
+    isDone.value = hasWorked
     isBusy.value = false
-    if (!isDone.value) return
+    if (!hasWorked) return
     if (isOn.value) empty()
     done(isOn.value)
   }
