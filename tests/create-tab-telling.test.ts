@@ -203,3 +203,23 @@ it('keeps what was told when a link closes the page, and lets the screen go dark
   await page.evaluate(() => window.posedPhone?.openLink?.('lumo://pages/create/create-entry'))
   await expect.poll(() => rows(1), SLOW).toEqual(['讲述 [重试 删除]'])
 })
+
+it('offers to send what was told where 更新状态 was, and asks before it deletes it, also over a locked screen', async () => {
+  const telling = await openTelling({ phone: 'ios' })
+  const { page, context, tell, send, rows } = telling
+  await tell(() => context.setOffline(true))
+  await send.tap()
+  const place = await page.getByRole('button', { name: '更新状态' }).boundingBox(SLOW)
+  await context.setOffline(false)
+  await expect.poll(() => rows(1), SLOW).toEqual([OFFERED])
+  const finger = { x: (place?.x ?? 0) + (place?.width ?? 0) / 2, y: (place?.y ?? 0) + (place?.height ?? 0) / 2 }
+  const readButton = ({ x, y }: typeof finger) => document.elementFromPoint(x, y)?.closest('button')?.textContent
+  expect(await page.evaluate(readButton, finger)).toContain('重试')
+  await page.getByRole('button', { name: '删除这条语音' }).tap()
+  const question = page.getByRole('alertdialog', { name: '删除这段讲述？' })
+  await question.waitFor()
+  expect(await rows(1)).toEqual([OFFERED])
+  await lockScreen(telling)
+  await question.getByRole('button', { name: '删除' }).tap()
+  await page.getByRole('button', { name: '删除这条语音' }).waitFor({ state: 'hidden' })
+})

@@ -1,4 +1,4 @@
-import { showToast } from '@/platform/messages'
+import { showModal, showToast } from '@/platform/messages'
 import type { createAutoReadTargetTracker } from '../../chat/speech/auto-read-target'
 import { newClientRequestId } from '../../chat/history/chat-rules'
 import { readVoiceArchives } from '../../chat/voice/archive/voice-archives'
@@ -24,6 +24,9 @@ import { turnOfSent } from './sent-turn'
 import type { SpokenInput } from './spoken-input'
 import type { SpokenTurns } from './spoken-turns'
 import { segmentOf, type TakeOrigin } from './take-origin'
+
+/** It is the only copy. */
+const ASK_TO_DELETE = { title: '删除这段讲述？', content: '删除后无法恢复。', confirmText: '删除' }
 
 interface SendingOptions {
   visit: Visit
@@ -147,6 +150,8 @@ export function createVoiceSending(options: SendingOptions) {
       if (entry) await recover(entry)
     },
     async discardVoice(voiceMessageId: string): Promise<void> {
+      if (!findEntry(voiceMessageId) || (await showModal(ASK_TO_DELETE)) !== 'confirmed') return
+      // Whoever has locked the screen before they answer still means it; in another chat it isn't found.
       const entry = findEntry(voiceMessageId)
       if (!entry) return
       const isSameVisit = visit.captureVisit()
