@@ -48,16 +48,20 @@ const killDuring =
   }
 
 /** The screen locks, and wakes up again. */
-async function lockScreen({ page }: Telling): Promise<void> {
+async function lockScreen({ page }: Telling, meanwhile = () => page.waitForTimeout(1000)): Promise<void> {
   const turn = (isHidden: boolean) =>
     page.evaluate((hidden) => {
       Object.defineProperty(document, 'hidden', { configurable: true, value: hidden })
       document.dispatchEvent(new Event('visibilitychange'))
     }, isHidden)
   await turn(true)
-  await page.waitForTimeout(1000)
+  await meanwhile()
   await turn(false)
 }
+
+/** What they read once they are back. */
+const lockWhileTelling = (telling: Telling) =>
+  lockScreen(telling, () => telling.page.getByText('你离开时，录音已停止').waitFor())
 
 const BREAKAGES: Record<string, Breakage> = {
   'nothing goes wrong on Android': { phone: 'android', isOffered: false },
@@ -97,8 +101,8 @@ const BREAKAGES: Record<string, Breakage> = {
       await context.setOffline(false)
     },
   },
-  'the screen locks in the middle': { phone: 'harmony', isOffered: true, send: lockScreen },
-  'the screen locks in the middle on Android': { phone: 'android', isOffered: true, send: lockScreen },
+  'the screen locks in the middle': { phone: 'harmony', isOffered: true, send: lockWhileTelling },
+  'the screen locks in the middle on Android': { phone: 'android', isOffered: true, send: lockWhileTelling },
 }
 
 /** The way on that the bubble offers. */
@@ -151,9 +155,13 @@ it('records with what a browser has, on the web build', async () => {
   await expect.poll(() => record.getAttribute('aria-disabled'), SLOW).toBe('false')
   await record.tap()
   await expect.poll(() => page.getByRole('timer').textContent(), SLOW).toMatch(/00:0[2-9]/)
+  const question = page.waitForEvent('dialog')
+  await page.close({ runBeforeUnload: true })
+  await (await question).dismiss()
   await send.tap()
   await expect.poll(() => rows(2), SLOW).toEqual(ANSWERED)
   expect(await heard()).toHaveLength(1)
+  expect(await page.evaluate(() => window.onbeforeunload)).toBeNull()
 })
 
 /** A machine without a microphone. */

@@ -46,3 +46,16 @@ it('listens no longer when it can’t record', async () => {
   await expect(webMicrophone()?.open()).rejects.toThrow('no encoder')
   expect(endTrack).toHaveBeenCalledTimes(1)
 })
+
+it.each([
+  ['was stopped', (recorder: Recorder) => recorder.stop()],
+  ['has failed', (recorder: Recorder) => recorder.dispatchEvent(new Event('error'))],
+])('asks before the page is closed, until the recording %s', async (_how, end) => {
+  poseBrowser(false)
+  const begin = vi.spyOn(Recorder.prototype, 'start')
+  const recording = await webMicrophone()?.open()
+  expect(window.onbeforeunload).not.toBeNull()
+  end(begin.mock.contexts[0] as Recorder)
+  await recording?.audio.catch(() => undefined)
+  expect(window.onbeforeunload).toBeNull()
+})

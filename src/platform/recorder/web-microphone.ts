@@ -48,7 +48,12 @@ function record(stream: MediaStream, mimeType: string | undefined): WebRecording
   // Nothing fails from here on.
   const spectrum = openSpectrum(stream)
   const pieces: Blob[] = []
+  // Whoever closes or reloads the page now would lose what they have said.
+  const askFirst = (): boolean => true
+  window.onbeforeunload = askFirst
   const close = (): void => {
+    // An earlier recording may end after the next one has begun.
+    if (window.onbeforeunload === askFirst) window.onbeforeunload = null
     spectrum?.close()
     endStream(stream)
   }
