@@ -64,17 +64,14 @@ it('lets danmaku stand long enough to be read where nothing shall move, one afte
   vi.restoreAllMocks()
 })
 
-it("leaves out what a crowded live film has no room for, but never the viewer's own", async () => {
+it("leaves out what a crowded film has no room for, but never the viewer's own", async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetWidth', 'get').mockReturnValue(100)
   vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(400)
-  const layer = mount(DanmakuLayer, { props: { items: [], clockAdvancing: true, variant: 'premiere' } })
+  const layer = mount(DanmakuLayer, { props: { items: [], clockAdvancing: true } })
   // Each has its lane for itself for 2.4 s.
   const many = Array.from({ length: 5 }, (_, index) => ({ ...item, renderId: `${index}`, own: index === 4 }))
   await layer.setProps({ items: many })
   expect(layer.emitted('expired')).toEqual([['2'], ['3']])
-  await layer.setProps({ variant: 'vod', items: [] })
-  await layer.setProps({ items: many })
-  expect(layer.emitted('expired')).toHaveLength(2)
 })
 
 it('spreads what was on its way when the layer is drawn anew', () => {

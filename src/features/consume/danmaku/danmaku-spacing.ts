@@ -8,9 +8,8 @@ interface Flight extends Pick<ActiveDanmaku, 'lane' | 'durationSeconds' | 'own'>
 const GAP_PX = 20
 /** Where danmaku stand instead of flying, a short one would be gone before anybody has read it. */
 const LEAST_STANDING_MS = 3000
-/** Where more arrives than fits, danmaku rather overlap than come much too late. */
-const LONGEST_WAIT_MS = 8000
-const LONGEST_LIVE_WAIT_MS = 3000
+/** Later, nobody would know what it is about. */
+const LONGEST_WAIT_MS = 3000
 
 /**
  * Several danmaku of a lane can come due at once. Tells how long each of them waits beyond the edge, so that it doesn't
@@ -38,13 +37,13 @@ export function createDanmakuSpacing(nowMs: () => number) {
       const now = readPlayed()
       const before = lastStarts.get(flight.lane)
       // The viewer's own one answers a tap.
-      const startMs = flight.own ? now : Math.min(Math.max(now, freeMsOf(flight, layerWidthPx)), now + LONGEST_WAIT_MS)
+      const startMs = flight.own ? now : Math.max(now, freeMsOf(flight, layerWidthPx))
       if (!before || startMs >= before.startMs) lastStarts.set(flight.lane, { ...flight, startMs })
       return Math.round(startMs - now)
     },
-    /** False where it would come long after what it is about. */
+    /** False where it would come too late. */
     hasRoomFor: (flight: Flight, layerWidthPx: number): boolean =>
-      freeMsOf(flight, layerWidthPx) <= readPlayed() + LONGEST_LIVE_WAIT_MS,
+      freeMsOf(flight, layerWidthPx) <= readPlayed() + LONGEST_WAIT_MS,
     /** For danmaku that have set off before: the last of each lane comes in now, those before it are further on. */
     waitsOfFlying(flights: readonly Flight[], layerWidthPx: number): number[] {
       const now = readPlayed()
