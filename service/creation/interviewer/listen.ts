@@ -25,7 +25,9 @@ const PLACE = /[一-龥]{1,4}(?:村|街|巷|镇|车站|站台|码头|学校|小�
 const PLACE_PREFIX = /^.*(?:在|到|去|从|回|往|住|来|那|这|我们|的|了|是)/
 const TIME =
   /\d{4}年|[一二三四五六七八九十两\d]{1,3}(?:岁|年级|年前)(?:那年)?|小时候|年轻的时候|去年|前年|高中|初中|除夕|过年|(?:那年)?(?:春天|夏天|秋天|冬天)|那年/
-const COUNTED = /[一两几那这](?:把|张|件|封|只|条|碗|本|辆|双|盒|顶|块|台|盏|颗|枚|朵|杯|首|间)([一-龥]{1,6})/
+/** "一把红伞" and "一件没做完的旗袍": how it looks, and what it is. "一封写了三十年的信" begins with no thing. */
+const COUNTED =
+  /[一两几那这](?:把|张|件|封|只|条|碗|本|辆|双|盒|顶|块|台|盏|颗|枚|朵|杯|首|间)(?:[一-龥]{1,4}的)?(?![一-龥]了)([红黄蓝绿白黑金银新旧老破大小]?)([一-龥]{1,6})/
 
 const words = new Intl.Segmenter('zh', { granularity: 'word' })
 
@@ -40,13 +42,12 @@ export function listen(text: string): Heard {
   }
 }
 
-/** A noun that is counted is a thing: "一把红伞". */
+/** A noun that is counted is a thing. */
 function findThing(text: string): string | undefined {
-  const counted = COUNTED.exec(text)?.[1]
-  if (!counted) return undefined
-  const [first, second] = [...words.segment(counted)].map(({ segment }) => segment)
-  // A single character is mostly the colour or size of what follows: "红" and "伞".
-  return first?.length === 1 && second?.length === 1 ? first + second : first
+  const [, look = '', rest = ''] = COUNTED.exec(text) ?? []
+  // The dictionary lacks many old things, such as "马灯". What ends its clause needs none.
+  const noun = rest.length === 2 ? rest : [...words.segment(rest)][0]?.segment
+  return noun && look + noun
 }
 
 /** A few of the speaker's own words, to show that they were heard. */
