@@ -44,8 +44,8 @@ interface Buyer {
   told: Set<string>
   /** What they had been told when they pressed "pay". Null once they have pressed anything else. */
   toldBefore: ReadonlySet<string> | null
-  /** Who chooses anew is done with the wallet that was open for the choice before. */
-  choose(offer: string): void
+  /** Who chooses anew is done with the wallet that was open for the choice before, and the provider has told what came of it. */
+  choose(offer: string): Promise<void>
 }
 const isContent = ({ wishes, told }: Buyer): boolean => told.size >= wishes
 
@@ -66,11 +66,11 @@ function showSale(query: Record<string, string>, chance: Chance, buyer: Buyer, m
   const isBusy = () => offers.status === 'loading' || attempt.isPaying
   /** They are told to come back with one. */
   const lacksWallet = () => missingAppsAdvice(offers.methods) === errorMessage.value
-  function pay(): unknown {
+  async function pay(): Promise<void> {
     if (isContent(buyer)) buyer.wishes += 1
     buyer.toldBefore = new Set(buyer.told)
-    buyer.choose(`${offers.releaseId}:${offers.packageId}`)
-    return result.pay()
+    await buyer.choose(`${offers.releaseId}:${offers.packageId}`)
+    await result.pay()
   }
   return {
     ...page,
@@ -145,12 +145,12 @@ async function promoteAtRandom(seed: number) {
     wishes: 0,
     told: new Set(),
     toldBefore: null,
-    choose(offer) {
-      if (chosen !== offer) {
-        openWallets = []
-        returnToApp()
-      }
+    async choose(offer) {
+      if (chosen === offer) return
       chosen = offer
+      openWallets = []
+      returnToApp()
+      await phone.call('/dev/finance', { skipSeconds: 5 })
     },
   }
   /** A press for something new has led to what they knew. */
@@ -199,7 +199,10 @@ async function promoteAtRandom(seed: number) {
     hurriedSteps = 5
   }
   let hurriedSteps = 0
-  const changeWindow = async (): Promise<void> => walk.changeWindow()
+  async function changeWindow(): Promise<void> {
+    buyer.toldBefore = null
+    walk.changeWindow()
+  }
 
   const deeds = [leave, lendPhone, payLater, restart, restart, changeWindow, changeProvider]
   const seen = new Set<string>()
