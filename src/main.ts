@@ -8,7 +8,7 @@ import { readOwnWindowPage } from '@/platform/native-windows'
 import { startPageHost } from '@/platform/page-host'
 import { installPermissionAlertFallback } from '@/platform/permission-fallback-android'
 import { whenShellReady } from '@/platform/shell'
-import { removeStartPicture } from '@/platform/splash'
+import { removeStartPicture, showsStartNotice } from '@/platform/splash'
 import { keepTranslatedTexts } from '@/platform/translated-texts'
 import { appHooks } from '@/runtime/app-lifecycle'
 import { connectFeatures } from '@/runtime/connections'
@@ -43,8 +43,7 @@ export function createApp(): { app: VueApp } {
 }
 
 async function start(): Promise<void> {
-  // Too old, or the functions that it lacks got lost on the way: `index.html` says so.
-  if (!CSS.supports('aspect-ratio', '1') || typeof structuredClone === 'undefined') return
+  if (showsStartNotice() || typeof structuredClone === 'undefined') return
   if (!__PHONE__) keepTranslatedTexts()
   // The picture lies over everything, also over the notice that the phone's app is needed.
   if (!(await whenShellReady())) return removeStartPicture()

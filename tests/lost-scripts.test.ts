@@ -43,3 +43,27 @@ it('asks for the page again where an older browser has lost the functions that i
   await page.getByRole('button', { name: '重新加载' }).tap()
   await expect.poll(() => page.getByText('立即下载').isVisible()).toBe(true)
 })
+
+it.each(['start', 'home'])(
+  'asks for the page again where the styles of %s got lost, also where no attribute may run a script',
+  async (name) => {
+    const page = await (await openContext()).newPage()
+    const address = `${originOf('web')}/pages/h5/app-download?inv=218604913`
+    const headers = { 'content-type': 'text/html', 'content-security-policy': "script-src-attr 'none'" }
+    await page.route(address, async (route) => route.fulfill({ response: await route.fetch(), headers }))
+    const files = new RegExp(`/assets/${name}-[^/]+[.]css`)
+    const reload = page.getByRole('button', { name: '重新加载' })
+    await page.route(files, (route) => route.abort())
+    await page.goto(address)
+    await reload.waitFor()
+    await page.unroute(files)
+    // A careless host gives its page for every file that it lacks.
+    await page.route(files, (route) => route.fulfill({ headers, body: '<!doctype html>' }))
+    await Promise.all([page.waitForEvent('load'), reload.tap()])
+    await reload.waitFor()
+    await page.unroute(files)
+    await reload.tap()
+    await expect.poll(() => page.getByText('立即下载').isVisible()).toBe(true)
+    expect(await page.locator('#start').count()).toBe(0)
+  },
+)

@@ -10,3 +10,6 @@ export function closeNativeSplash(): (() => void) | undefined {
 export function removeStartPicture(): void {
   document.getElementById('start')?.remove()
 }
+
+/** `index.html` says that the browser is too old, or that something got lost on the way: the app mustn't begin. */
+export const showsStartNotice = (): boolean => document.querySelector('#start [role]:not([hidden])') !== null
