@@ -1,9 +1,9 @@
 import { accountFailure, type AccountFailure } from './account-result'
 import { normalizePhone } from './sms-cooldowns'
 
-/** A mobile number of mainland China. */
+/** A mobile number of mainland China. Behind a "+" the same digits are another country's. */
 export function validatePhone(phone: string): boolean {
-  return /^1\d{10}$/.test(normalizePhone(phone))
+  return !phone.includes('+') && /^1\d{10}$/.test(normalizePhone(phone))
 }
 
 export function validatePassword(password: string): boolean {

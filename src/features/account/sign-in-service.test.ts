@@ -161,6 +161,7 @@ it('checks what was typed before it asks the service', async () => {
   expect(await kindOf({ phone: ' ' })).toBe('empty_phone')
   expect(await kindOf({ phone: '23800138000' })).toBe('invalid_phone')
   expect(await kindOf({ phone: '1380013800' })).toBe('invalid_phone')
+  expect(await kindOf({ phone: '+1 347 555 0132' })).toBe('invalid_phone')
   expect(await kindOf({ code: '' })).toBe('empty_code')
   expect(await kindOf({ password: 'abcdefgh' })).toBe('weak_password')
   expect(await kindOf({ password: 'a1'.repeat(11) })).toBe('weak_password')

@@ -3,12 +3,14 @@ import { inputEventValue } from '@/lib/input-event'
 const PHONE_DIGITS = 11
 const CODE_DIGITS = 6
 
-/** A phone number, also as people paste it: "+86 139 0000 1234". */
+/** A phone number, also as people paste it: "+86 139 0000 1234", or with brackets and marks that nobody sees. */
 export function readTypedPhone(text: string): string {
-  const national = text.trim().replace(/^(?:\+|00)\s*86[\s-]*/, '')
-  if (national.length <= PHONE_DIGITS) return national
-  const digits = national.replace(/\D/g, '')
-  return (/^86(1\d{10})/.exec(digits)?.[1] ?? digits).slice(0, PHONE_DIGITS)
+  const number = text.replace(/[^\d+]/g, '')
+  const national = number.replace(/^(?:\+|00)86/, '')
+  // One from abroad stays whole, and is refused: without its country it may be somebody's in China.
+  if (/^(?:\+|00)/.test(national)) return text
+  if (national === number && text.length <= PHONE_DIGITS) return text
+  return (/^86(1\d{10})/.exec(national)?.[1] ?? national).slice(0, PHONE_DIGITS)
 }
 
 /** A code, also out of the whole message that brought it. */
