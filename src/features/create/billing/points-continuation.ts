@@ -10,16 +10,12 @@ const step = {
   /** The chat that the step belongs to; for a task that has none, its story or the task itself. */
   chatId: v.pipe(nonEmpty, v.maxLength(512)),
   startIntentId: textIfGiven,
+  /** By `Date.now()`: when its owner last went to buy points for it. The yes to a contract counts from when it was said. */
+  givenAt: lenient(v.number()),
 }
 
-/** Later its author may have given the story up, so it waits for another yes. */
-const YES_LIFE_MS = 24 * 3_600_000
-
-/** By `Date.now()`. */
-const yesStamp = v.pipe(
-  v.number(),
-  v.check((stamp) => ageMs(stamp) <= YES_LIFE_MS),
-)
+/** Later its owner may have given it up, so it waits for another tap. */
+const LIFE_MS = 24 * 3_600_000
 
 const recordSchema = v.variant('kind', [
   v.object({ ...step, kind: v.literal('turn'), requestId: nonEmpty, taskId: textIfGiven, voiceMessageId: textIfGiven }),
@@ -27,8 +23,6 @@ const recordSchema = v.variant('kind', [
   v.object({
     ...step,
     kind: v.literal('background-start'),
-    /** When its author went to buy points for it. */
-    givenAt: yesStamp,
     requestId: textIfGiven,
     taskId: textIfGiven,
     voiceMessageId: textIfGiven,
@@ -47,8 +41,6 @@ const recordSchema = v.variant('kind', [
     ...step,
     kind: v.literal('writing'),
     contractKey: nonEmpty,
-    /** When its author has said it. */
-    givenAt: yesStamp,
     requestId: textIfGiven,
     taskId: textIfGiven,
     voiceMessageId: textIfGiven,
@@ -80,21 +72,21 @@ function keyOf(record: PointsContinuationRecord): string {
   return `${SINGLE_KEY}:${encodeURIComponent(identity)}`
 }
 
-/** Gives the key under which it can be read again. */
+/** Its owner goes to buy points for it. Gives the key under which it can be read again. */
 export function savePointsContinuation(store: ContinuationStore, record: PointsContinuationRecord): string {
   const key = store.keys ? keyOf(record) : SINGLE_KEY
-  store.set(key, record)
+  store.set(key, record.kind === 'writing' ? record : { ...record, givenAt: Date.now() })
   return key
 }
 
-/** Nobody reads what waits for somebody else. */
+/** Nobody reads what waits for somebody else, what is too old, or what nobody knows the age of. */
 export function readPointsContinuation(
   store: ContinuationStore,
   ownerId: string,
   key: string,
 ): PointsContinuationRecord | null {
   const record = isContinuationKey(key) ? decodeOrNull(recordSchema, store.get(key)) : null
-  return record?.ownerId === ownerId ? record : null
+  return record?.ownerId === ownerId && ageMs(record.givenAt ?? 0) <= LIFE_MS ? record : null
 }
 
 export interface StoredContinuation {

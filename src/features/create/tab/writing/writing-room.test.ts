@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { effectScope, type EffectScope } from 'vue'
+import { effectScope, type EffectScope, nextTick } from 'vue'
 import { notifyPointsArrived } from '@/features/wallet/points-arrived'
 import { emitAppVisibility } from '@/platform/app-visibility'
 import { messages } from '@/platform/messages/message-state'
@@ -24,6 +24,7 @@ import type { WritingOperations, WritingView } from './writing-view-types'
 const ROOT = '/api/v1/creation'
 const START = `${ROOT}/chats/*/start-after-recharge`
 const CONFIRM = '确认并开始写故事'
+const NOT_BEGUN = '故事未能开始，可在聊天中重新发起'
 const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨，她都撑着一把红伞来接我。', '那把伞总是往我这边歪。']
 
 let teller: CreationPhone
@@ -31,7 +32,7 @@ let page: EffectScope | undefined
 /** What stands in the composer. */
 let draft = ''
 
-const call: CreationPhone['call'] = (path, body) => teller.call(path, body)
+const call: CreationPhone['call'] = (...request) => teller.call(...request)
 
 interface Phone {
   visit: Visit
@@ -582,8 +583,68 @@ it('begins a story by itself that an interview has prepared, once there are poin
   }
   expect([countOf('/start-after-recharge'), phone.view.shortfall]).toEqual([1, null])
   await call('/dev/interviewer', { points: 5000 })
+  await call('/dev/faults', { path: START, does: 'answer-late', delayMs: 300 })
   await openPage()
   await vi.waitFor(async () => expect((await call(`${ROOT}/story-inbox`)).items).toHaveLength(1))
+  expect(messages.state.toasts.map(({ text }) => text)).not.toContain(NOT_BEGUN)
+})
+
+it.each<[how: string, act: 'buyPoints' | 'closeShortfall', hoursLater: number]>([
+  ['bought them elsewhere', 'closeShortfall', 0],
+  ['got them more than a day later', 'buyPoints', 25],
+])('never says that points are missing to somebody who has %s', async (_how, act, hoursLater) => {
+  await orderByInterview({ points: 300 })
+  let phone = await openPage()
+  await until(() => phone.view.shortfall, expect.anything())
+  phone.act[act]()
+  vi.setSystemTime(Date.now() + hoursLater * 3_600_000)
+  await call('/dev/interviewer', { points: 5000 })
+  phone = await openPage()
+  await until(() => messages.state.toast, expect.objectContaining({ text: NOT_BEGUN, isFailure: true }))
+  expect([countOf('/start-after-recharge'), phone.view.shortfall]).toEqual([0, null])
+})
+
+it('tells somebody who comes back from buying points that their story waits for another word', async () => {
+  await orderByInterview({ points: 300 })
+  const phone = await openPage()
+  await until(() => phone.view.shortfall, expect.anything())
+  phone.act.closeShortfall()
+  phone.visit.activity.hide()
+  await call('/dev/interviewer', { points: 5000 })
+  notifyPointsArrived()
+  phone.visit.activity.show()
+  await phone.room.restore()
+  await until(() => messages.state.toast?.text, NOT_BEGUN)
+  expect([countOf('/start-after-recharge'), phone.view.shortfall]).toEqual([0, null])
+})
+
+it.each<[what: string, goOn: (phone: Phone) => unknown, shown: object | null]>([
+  ['has opened another chat', ({ room }) => room.switchChat(), null],
+  ['has left the page', ({ visit }) => visit.activity.hide(), null],
+  ['no longer lacks any', ({ room }) => room.conversation.clearPointsRequirement(), null],
+  ['reads what else lacks them', ({ writing }) => writing.shortage.show({ requiredPoints: 9 }), { requiredPoints: 9 }],
+])('says nothing of what a chat once lacked to somebody who %s by then', async (_what, goOn, shown) => {
+  await orderByInterview({ points: 300 })
+  await call('/dev/faults', { path: '/api/v1/points/balance', does: 'answer-late', delayMs: 200 })
+  const phone = await openPage()
+  await until(() => countOf('/points/balance'), 1)
+  await goOn(phone)
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(phone.view.shortfall).toEqual(shown)
+})
+
+it('says nothing of missing points while nobody knows how many there are, and asks again at the next visit', async () => {
+  await orderByInterview({ points: 300 })
+  await call('/dev/faults', { path: '/api/v1/points/balance', does: 'refuse', status: 503 })
+  const phone = await openPage()
+  await until(() => countOf('/points/balance'), 1)
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(phone.view.shortfall).toBeNull()
+  await call('/dev/faults', {}, 'DELETE')
+  phone.visit.activity.hide()
+  await nextTick()
+  phone.visit.activity.show()
+  await until(() => phone.view.shortfall, expect.objectContaining({ requiredPoints: 1200, availablePoints: 300 }))
 })
 
 it('leads nobody back to a story that the server refuses to begin, though there are points for it', async () => {
@@ -594,11 +655,11 @@ it('leads nobody back to a story that the server refuses to begin, though there 
   await call('/dev/interviewer', { points: 5000 })
   await call('/dev/faults', { path: START, does: 'refuse', status: 409, code: 'unheard_of', isFinal: true })
   phone = await openPage()
-  await until(() => messages.state.toast?.text, '故事未能开始，可在聊天中重新发起')
+  await until(() => messages.state.toast?.text, NOT_BEGUN)
   // Who puts the phone away right then has yet to read it.
   emitAppVisibility('hidden')
   emitAppVisibility('visible')
-  expect(messages.state.toast?.text).toBe('故事未能开始，可在聊天中重新发起')
+  expect(messages.state.toast?.text).toBe(NOT_BEGUN)
   await phone.room.switchChat()
   expect(await phone.room.conversation.send('我想讲另一个故事。')).toBe(true)
   await until(() => phone.room.conversation.isAIThinking.value, false)

@@ -17,7 +17,7 @@ import { isRetryBlocked, messageIdOf, standingOf } from '../../../chat/ledger/st
 import { listPendingTurns, type PendingTurn } from '../../../chat/records/pending-turns'
 import type { ConversationRoom } from '../../conversation/conversation-room'
 import type { WritingScope } from '../writing-scope'
-import type { PointsShortage } from './points-shortage'
+import { NOT_BEGUN, type PointsShortage } from './points-shortage'
 
 /**
  * "done": nothing waits any more, also because the server takes it no longer. "refused": points are still missing. "unheard": the
@@ -47,8 +47,6 @@ export interface PointsResumeParts {
 
 /** After a lost call. Later the next visit tries again, or points that arrive. */
 const PAUSES_MS = [2000, 10_000, 30_000]
-
-const NOT_BEGUN = '故事未能开始，可在聊天中重新发起'
 
 /** How a step was tried last. */
 interface Trial {

@@ -13,7 +13,7 @@ it('asks somebody who buys no points once in a visit, and again when they try on
   const voices = shallowRef<readonly RefusedVoice[]>([])
   let pageEpoch = 1
   const scope = { isActive: () => true, ownerId: () => 'owner', chatId: () => 'chat', context: () => ({ pageEpoch }) }
-  const conversation = { pointsRequirement: shallowRef(null) }
+  const conversation = { pointsRequirement: shallowRef(null), clearPointsRequirement: () => undefined }
   const shortage = page.run(() => createPointsShortage(scope as never, { conversation } as never, () => voices.value))!
   let count = 0
   async function refuse(voiceMessageId: string, updatedAt = Date.now() + (count += 1)): Promise<boolean> {
@@ -44,7 +44,8 @@ it('begins a story for a day after its teller went to buy points, however long a
   const scope = { isActive: () => true, ownerId: () => 'owner', chatId: () => 'chat', context: () => ({}) }
   const conversation = { pointsRequirement: shallowRef<unknown>(null), isInTalk: () => true }
   const shortage = page.run(() => createPointsShortage(scope as never, { conversation } as never))!
-  conversation.pointsRequirement.value = { requirement: { mode: 'background', startIntentId: 'intent' } }
+  const requirement = { mode: 'background', startIntentId: 'intent' }
+  conversation.pointsRequirement.value = { requirement, requestId: 'refused' }
   await nextTick()
   letHoursPass(50)
   shortage.purchase()

@@ -1,15 +1,19 @@
 import { onScopeDispose, shallowRef, watch } from 'vue'
 import { subscribePointsArrived } from '@/features/wallet/points-arrived'
+import { fetchPointsBalance } from '@/features/wallet/points-balance'
 import { withQuery } from '@/lib/query'
+import { whileSame } from '@/lib/while-same'
 import { showToast } from '@/platform/messages'
 import { openPage } from '@/platform/page-host'
 import { steadyStorage } from '@/platform/steady-storage'
 import {
+  listPointsContinuations,
   savePointsContinuation,
   setContinuationReturn,
   type PointsContinuationRecord,
 } from '../../../billing/points-continuation'
 import type { PointsShortfall } from '../../../billing/points-shortfall'
+import type { PointsRequirement } from '../../../chat/conversation/conversation-types'
 import { messageIdOf } from '../../../chat/ledger/standing'
 import { findPendingTurn } from '../../../chat/records/pending-turns'
 import type { ConversationRoom } from '../../conversation/conversation-room'
@@ -27,6 +31,7 @@ export interface RefusedVoice {
 
 export type PointsShortage = ReturnType<typeof createPointsShortage>
 
+export const NOT_BEGUN = '故事未能开始，可在聊天中重新发起'
 const NOT_SENT = '积分不足，内容已保留'
 const VOICE_SHORTFALL: ShownShortfall = { requiredPoints: 0, comparison: 'gt' }
 
@@ -70,9 +75,9 @@ export function createPointsShortage(
 
   watch(conversation.pointsRequirement, (missing) => {
     if (!missing) return void (refused?.kind !== 'voice' && close())
-    if (!scope.isActive()) return
     const { requirement, requestId } = missing
-    const turn = requestId ? findPendingTurn(scope.ownerId(), requestId) : null
+    if (!scope.isActive() || !requestId) return
+    const turn = findPendingTurn(scope.ownerId(), requestId)
     const messageId = turn ? messageIdOf(turn) : requestId
     const isAsked = tell(requirement, turnRecord(requirement, messageId), messageId !== requestId)
     if (turn && !isAsked) showToast({ text: NOT_SENT, position: 'bottom' })
@@ -82,9 +87,38 @@ export function createPointsShortage(
   function turnRecord(requirement: PointsShortfall, requestId?: string): PointsContinuationRecord | null {
     const step = { ownerId: scope.ownerId(), chatId: scope.chatId(), startIntentId: requirement.startIntentId }
     if (!step.ownerId || !step.chatId) return null
-    if (requirement.mode === 'background') return { ...step, kind: 'background-start', requestId, givenAt: Date.now() }
+    if (requirement.mode === 'background') return { ...step, kind: 'background-start', requestId }
     return requestId ? { ...step, kind: 'turn', requestId } : null
   }
+
+  /** A story that begins by itself, or says why not. */
+  const isStoryNoted = (): boolean =>
+    listPointsContinuations(steadyStorage, scope.ownerId()).some(
+      ({ record }) => record.kind === 'background-start' && conversation.isInTalk(record.chatId),
+    )
+
+  /** What the chat's record says to be missing, once somebody was told how that stands. */
+  let told: PointsRequirement | null = null
+  /** A chat goes on saying what was missing once. Only the balance tells whether it still is. */
+  async function checkRecord(missing: PointsRequirement | null): Promise<void> {
+    if (!missing || missing.requestId || missing === told || !scope.isActive() || isStoryNoted()) return
+    // Something else may have been refused meanwhile, which is on the screen now.
+    const isCurrent = whileSame(
+      scope.capture(),
+      () => conversation.pointsRequirement.value,
+      () => shortfall.value,
+    )
+    const balance = await fetchPointsBalance().catch(() => null)
+    if (!balance || !isCurrent()) return
+    told = missing
+    const { requirement } = missing
+    const { requiredPoints, comparison, mode } = requirement
+    const availablePoints = balance.availableMinor
+    const isEnough = availablePoints > requiredPoints || (comparison === 'gte' && availablePoints === requiredPoints)
+    if (!isEnough) tell({ ...requirement, availablePoints }, turnRecord(requirement))
+    else if (mode === 'background') showToast({ text: NOT_BEGUN, isFailure: true })
+  }
+  watch([conversation.pointsRequirement, () => scope.context().pageEpoch], ([missing]) => void checkRecord(missing))
 
   const voiceRecord = ({ requestId, voiceMessageId }: Omit<RefusedVoice, 'updatedAt'>): PointsContinuationRecord => ({
     kind: 'voice',
@@ -105,7 +139,13 @@ export function createPointsShortage(
       tell(VOICE_SHORTFALL, voiceRecord(voice), isSecondTry)
     },
   )
-  onScopeDispose(subscribePointsArrived(() => void (arrivals += 1)))
+  onScopeDispose(
+    subscribePointsArrived(() => {
+      arrivals += 1
+      // The next look at the chat tells it anew.
+      if (!conversation.pointsRequirement.value?.requestId) conversation.clearPointsRequirement()
+    }),
+  )
 
   return {
     shortfall,
@@ -123,8 +163,6 @@ export function createPointsShortage(
       if (!shortfall.value) return
       const { ownerId, chatId } = refused ?? {}
       const isHere = ownerId === scope.ownerId() && conversation.isInTalk(chatId)
-      // They may have been told days ago, and want the story now.
-      if (refused?.kind === 'background-start') refused = { ...refused, givenAt: Date.now() }
       const key = refused && isHere ? savePointsContinuation(steadyStorage, refused) : undefined
       if (key) setContinuationReturn(scope.ownerId(), key)
       close()
