@@ -95,6 +95,26 @@ it('says why the feed is closed while minor mode is unknown, and opens it when t
   await expect.poll(() => page.getByRole('button', { name: '点赞' }).count()).toBeGreaterThan(0)
 })
 
+it.each([503, 429])(
+  'knows whose phone it is, and opens the feed with one tap, after a start that met a server busy for a moment (%i)',
+  async (status) => {
+    const { page, context, origin, refreshes } = await openBeforeRestart()
+    // The welcome page would come first.
+    await page.evaluate(() => localStorage.setItem('lumo.app.startup.lastShownAt', `"${Date.now()}"`))
+    const refused = new Set<string>()
+    await context.route('**/api/v1/{account-closure,minor-mode}', (route) => {
+      const path = new URL(route.request().url()).pathname
+      if (refused.has(path)) return route.fallback()
+      refused.add(path)
+      return route.fulfill({ status, headers: { 'Retry-After': '60' }, json: {} })
+    })
+    await page.goto(`${origin}/?again=1#/pages/consume/home`)
+    await expect.poll(() => refreshes.at(-1), { timeout: 10_000 }).toBe(200)
+    await page.getByRole('button', { name: '重新读取' }).first().tap()
+    await page.getByRole('button', { name: '点赞' }).first().waitFor({ timeout: 10_000 })
+  },
+)
+
 it('knows whose phone was started without a network, and signs them in when it is back', async () => {
   const { page, service, context, restart } = await openBeforeRestart()
   await page.evaluate(() => (location.hash = '/pages/me/mine-home'))

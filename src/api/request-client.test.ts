@@ -263,9 +263,11 @@ describe('a server that asks for patience', () => {
     ['ten seconds', undefined, 2 + 6],
     ['as long as it says', '30', 2 + 2],
     ['a minute at most', '120', 2 + 1],
+    ['until the time that it names, and for ten seconds when that is over', 'Thu, 24 Dec 2026 12:00:30 GMT', 2 + 4],
   ])(
     'is asked for new tokens again after %s, though a film tells its progress each second',
     async (_name, retryAfter, renewals) => {
+      vi.setSystemTime('2026-12-24T12:00:00Z')
       const { client, sentTo } = openClient(strictService(() => refusal(503, retryAfter)))
       for (let second = 0; second < 58; second += 1) {
         const calls = [client.request('/progress', { method: 'POST' }), client.refreshSession()]
@@ -299,45 +301,6 @@ describe('a server that asks for patience', () => {
     const before = sentTo(REFRESH).length
     for (let time = 0; time < 4; time += 1) await outcomeOf(client.request('/items'))
     expect(sentTo(REFRESH).length - before).toBe(3)
-  })
-
-  it.each([
-    [503, '20', 20],
-    [429, new Date('2026-12-24T12:00:20Z').toUTCString(), 20],
-    [404, '3600', 60],
-    [503, undefined, 0],
-    [503, 'soon', 0],
-  ])('is not read again at the same address after %i with "%s" for %i seconds', async (status, retryAfter, seconds) => {
-    vi.setSystemTime('2026-12-24T12:00:00Z')
-    const { client, sentTo } = openClient(() => refusal(status, retryAfter))
-    await outcomeOf(client.request('/feed'))
-    await outcomeOf(client.request('/other'))
-    for (const pauseMs of [0, seconds * 1000 - 1000]) {
-      await vi.advanceTimersByTimeAsync(Math.max(0, pauseMs))
-      expect(await outcomeOf(client.request('/feed'))).toMatchObject({ status, serverCode: 'busy' })
-    }
-    expect([sentTo('/feed').length, sentTo('/other').length]).toEqual([seconds ? 1 : 3, 1])
-    await vi.advanceTimersByTimeAsync(1000)
-    await outcomeOf(client.request('/feed'))
-    expect(sentTo('/feed')).toHaveLength(seconds ? 2 : 4)
-  })
-
-  it('is asked at once by whoever signs in, and for what somebody does', async () => {
-    const { client, session, sent } = openClient(() => refusal(503, '60'))
-    await outcomeOf(client.request('/feed'))
-    await outcomeOf(client.request('/feed', { method: 'POST' }))
-    session.setSession({ accessToken: 'of somebody else' })
-    await outcomeOf(client.request('/feed'))
-    expect(sent.map(({ method }) => method)).toEqual(['GET', 'POST', 'GET'])
-  })
-
-  it('tells whoever has left meanwhile that they have', async () => {
-    const { client } = openClient(() => refusal(503, '60'))
-    await outcomeOf(client.request('/feed'))
-    const leaving = new AbortController()
-    const reading = client.request('/feed', { signal: leaving.signal })
-    leaving.abort()
-    expect(await outcomeOf(reading)).toMatchObject({ code: 'aborted' })
   })
 })
 

@@ -4,7 +4,6 @@ import { ApiClientError, failureFacts, isOutcomeUnknown, isRefreshRejected } fro
 import { mapFailedResponse } from './map-failed-response'
 import { createNativeFetcher } from './native-fetcher'
 import { noteOwnChange, waitForOwnChanges } from './own-changes'
-import { createPatience, refuseAgain } from './patience'
 import type { ApiRequestOptions, ApiResponse } from './request-types'
 import { envelopeData, sendRequest, type OutgoingRequest, type ServerReply } from './send-request'
 import { isTokenEnding, type Realm, type SessionHolder, type SessionLease } from './session-holder'
@@ -46,8 +45,7 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
     createRequestId: () => randomHex(32),
     ...options,
   }
-  const patience = createPatience(session)
-  const refresh = createSessionRefresh(settings, patience)
+  const refresh = createSessionRefresh(settings)
 
   async function request(path: string, requestOptions: ApiRequestOptions = {}): Promise<ApiResponse> {
     const sending = { ...requestOptions, requestId: requestOptions.requestId ?? settings.createRequestId() }
@@ -69,18 +67,11 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
     const lease = session.captureSession()
     const agreement = isRead(sending) ? waitForOwnChanges() : undefined
     if (agreement) await whileLeased(lease, agreement, sending.requestId)
-    const refusal = isRead(sending) && patience.recall(path)
-    // Throws it again, unless its reader has left meanwhile.
-    if (refusal) await sendRequest({ ...settings, fetcher: refuseAgain(refusal) }, path, sending)
     const reply = await (sending.auth === 'anonymous'
       ? sendRequest(settings, path, sending)
       : sendInSession(path, sending, lease))
     const requestId = reply.headers.get('X-Request-ID') ?? sending.requestId
-    if (!reply.isOk) {
-      const failure = mapFailedResponse(reply, requestId)
-      if (isRead(sending)) patience.note(path, failure)
-      throw failure
-    }
+    if (!reply.isOk) throw mapFailedResponse(reply, requestId)
     const data = sending.responseMode ? reply.body : envelopeData(reply.body)
     return { data, status: reply.status, requestId, headers: reply.headers }
   }

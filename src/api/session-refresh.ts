@@ -1,8 +1,8 @@
 import { isObjectRecord } from '@/lib/object-record'
 import { pause } from '@/lib/pause'
+import { ageMs, serverNowMs } from '@/platform/clock'
 import { ApiClientError, failureFacts, isRefreshRejected } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
-import type { Patience } from './patience'
 import { raceWithTimeout } from './race-with-timeout'
 import type { SessionCoordination } from './request-types'
 import { envelopeData, sendRequest, type ServerReply, type Transport } from './send-request'
@@ -37,17 +37,23 @@ interface RunningRefresh {
 /** From this refusal in a row on, the server isn't asked again for a while. The first ones hold nobody up. */
 const FIRST_HEEDED_REFUSAL = 3
 const REFUSED_PAUSE_MS = 10_000
+const LONGEST_PAUSE_MS = 60_000
 
 const REFRESH_TEXTS = { timeout: 'Refresh timed out', aborted: 'Refresh aborted', failed: 'Refresh network failure' }
 
 /** One refresh for everybody: however many requests are refused together, the server is asked once. */
-export function createSessionRefresh(settings: RefreshSettings, patience: Patience): SessionRefresh {
-  const { session, timeoutMs, refreshPath, sessionCoordination: coordination } = settings
+export function createSessionRefresh(settings: RefreshSettings): SessionRefresh {
+  const { session, timeoutMs, sessionCoordination: coordination } = settings
   const tokens = createTokenKeeper(settings)
   let running: RunningRefresh | undefined
   let refusals = 0
+  /** The last one that is heeded. */
+  let refusal: { failure: ApiClientError; atMs: number; pauseMs: number } | undefined
   // Told when a refresh has worked, and when somebody signs in: guests of a browser are refused each time.
-  session.subscribe(() => (refusals = 0))
+  session.subscribe(() => {
+    refusals = 0
+    refusal = undefined
+  })
 
   // A refresh of a replaced session runs on until it finds out; the new session gets one of its own.
   const isRunning = (): boolean => running?.lease.isCurrent() === true
@@ -75,7 +81,7 @@ export function createSessionRefresh(settings: RefreshSettings, patience: Patien
   function noteOutcome(failure?: unknown): void {
     if (!(failure instanceof ApiClientError) || failure.status === undefined) return
     refusals += 1
-    if (refusals >= FIRST_HEEDED_REFUSAL) patience.note(refreshPath, failure, REFUSED_PAUSE_MS)
+    if (refusals >= FIRST_HEEDED_REFUSAL) refusal = { failure, atMs: Date.now(), pauseMs: readPauseMs(failure) }
   }
 
   return {
@@ -85,8 +91,7 @@ export function createSessionRefresh(settings: RefreshSettings, patience: Patien
       if (signal?.aborted) throw abortError
       if (!running || !isRunning()) {
         // Whoever has no token is just being restored, which keeps a pace of its own.
-        const refusal = session.getAccessToken() ? patience.recall(refreshPath) : undefined
-        if (refusal) throw refusal
+        if (refusal && session.getAccessToken() && ageMs(refusal.atMs) < refusal.pauseMs) throw refusal.failure
         running = start(rejectedAccessToken, storedRefreshToken)
       }
       const { accessToken } = running
@@ -95,6 +100,13 @@ export function createSessionRefresh(settings: RefreshSettings, patience: Patien
       return raceWithTimeout(() => accessToken, { timeoutMs, signal, timeoutError, abortError })
     },
   }
+}
+
+/** `Retry-After` tells seconds, or a time. */
+function readPauseMs({ responseHeaders }: ApiClientError): number {
+  const told = responseHeaders?.get('Retry-After') ?? ''
+  const pauseMs = Number(told) * 1000 || Date.parse(told) - serverNowMs()
+  return pauseMs > 0 ? Math.min(pauseMs, LONGEST_PAUSE_MS) : REFUSED_PAUSE_MS
 }
 
 interface RefreshOwner {
@@ -139,8 +151,6 @@ async function fetchSession(settings: RefreshSettings, owner: RefreshOwner): Pro
   if (record.refreshToken && record.refreshToken !== refreshToken) void tokens.keep(record.refreshToken, lease)
   return record.accessToken
 }
-
-const LONGEST_PAUSE_MS = 60_000
 
 type TokenKeeper = ReturnType<typeof createTokenKeeper>
 

@@ -91,3 +91,17 @@ it.each(
     expect(afterwards).toBeGreaterThan(1)
   },
 )
+
+it('answers the first tap of somebody whose token has ended while a server was busy for two hours', async () => {
+  const stop = LOOKS.badge()
+  const send = fetch
+  for (const { status, headers } of OUTAGES) {
+    vi.stubGlobal('fetch', async () => new Response('{}', { status, headers }))
+    await countCalls(60)
+  }
+  stop()
+  vi.stubGlobal('fetch', send)
+  // So long at most a server is left alone that has refused to renew a token.
+  await vi.advanceTimersByTimeAsync(MINUTE_MS)
+  expect(await ask('auth/me')).toMatchObject({ publicUserId: '218604913' })
+})
