@@ -164,6 +164,36 @@ it('records with what a browser has, on the web build', async () => {
   expect(await page.evaluate(() => window.onbeforeunload)).toBeNull()
 })
 
+it('keeps what is told in a browser that loses its cookie meanwhile, and leads back to it from the sign-in', async () => {
+  const app = await openApp({ build: 'web', file: 'static/lumo-logo.png' })
+  const { page, context, service, origin } = app
+  const { record, send, rows } = tellingOn(app)
+  // Signed in without a code: the next one could be asked for only after a minute.
+  const { refreshToken } = (await service.call('GET', '/dev/sign-in?as=linwan')) as { refreshToken: string }
+  await context.addCookies([{ name: 'refresh_token', value: refreshToken, url: `${origin}/api/v1/auth/refresh` }])
+  // The token runs out while they talk.
+  await service.call('POST', '/dev/access-tokens', { lifetimeSeconds: 6 })
+  await page.goto(`${origin}/#${CREATE_TAB}`)
+  await page.evaluate(hum)
+  await expect.poll(() => record.getAttribute('aria-disabled'), SLOW).toBe('false')
+  await record.tap()
+  const timer = page.getByRole('timer')
+  await timer.getByText(/00:0[2-9]/).waitFor()
+  await context.clearCookies()
+  await service.call('POST', '/dev/access-tokens', { lifetimeSeconds: 900 })
+  // The page may ask for something by itself before they send it.
+  const form = page.getByLabel('手机号', { exact: true })
+  await timer
+    .getByText(/00:(0[5-9]|1)/)
+    .or(form)
+    .waitFor()
+  if (await send.isVisible()) await send.tap()
+  await form.waitFor()
+  await signIn(app, '13800010001')
+  await expect.poll(() => page.url()).toContain(CREATE_TAB)
+  await expect.poll(() => rows(Infinity), SLOW).toContain(OFFERED)
+})
+
 /** A machine without a microphone. */
 function hum(): void {
   navigator.mediaDevices.getUserMedia = () => {

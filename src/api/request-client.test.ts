@@ -178,6 +178,30 @@ describe('a refused access token', () => {
   })
 })
 
+describe('a browser that has lost its cookie', () => {
+  const isOver = '2020-01-01T00:00:00Z'
+  const lasts = '2100-01-01T00:00:00Z'
+
+  it.each([
+    ['ends the session once for ten calls', isOver, false, ['refresh_failed'], undefined],
+    ['keeps it while its token lasts, as after a mistyped code', lasts, false, [], 'old'],
+    ['keeps that of somebody who has just signed in', isOver, true, [], 'of somebody else'],
+  ])('%s', async (_name, accessExpiresAt, signsInAnew, ends, token) => {
+    const { client, session, events } = openClient(
+      strictService(() => {
+        if (signsInAnew) session.setSession({ accessToken: 'of somebody else', accessExpiresAt })
+        return refusalReply(401, 'refresh_token_required')
+      }),
+      { channel: 'web' },
+    )
+    session.setSession({ accessToken: 'old', accessExpiresAt })
+    const outcomes = await Promise.allSettled(tenRequests.map((path) => client.request(path, { method: 'POST' })))
+    expect(outcomes.map(({ status }) => status)).toEqual(Array(10).fill('rejected'))
+    expect(events.flatMap((event) => ('reason' in event ? event.reason : []))).toEqual(ends)
+    expect(session.getAccessToken()).toBe(token)
+  })
+})
+
 describe('an access token that is about to end', () => {
   const openEnding = (
     renewal: () => Answer,

@@ -112,7 +112,12 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
     try {
       return await refresh.run(signal, rejectedAccessToken)
     } catch (error) {
-      if (isGuestRefusal(settings, error) || (isGuest && isRefreshRejected(error))) return undefined
+      if (isGuestRefusal(settings, error) || (isGuest && isRefreshRejected(error))) {
+        // The browser has lost its cookie. While the token lasts, a 401 may speak of a mistyped code.
+        const isHeld = rejectedAccessToken === session.getAccessToken()
+        if (isHeld && isTokenEnding(session)) session.emitInvalidated('refresh_failed')
+        return undefined
+      }
       const { status = 500 } = failureFacts(error)
       if (status >= 500 || isRefreshRejected(error)) throw error
       // It speaks of the renewal. What was asked for may well be there.
