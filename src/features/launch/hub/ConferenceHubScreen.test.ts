@@ -59,6 +59,14 @@ it('takes the focus along, so that Enter is for the ticket in the middle', async
   hub.screen.unmount()
 })
 
+it('tells of each ticket when its premiere is', () => {
+  const { screen } = open(['rain', 'snow'])
+  for (const ticket of screen.findAll('.ticket')) {
+    const description = ticket.get(`[id="${ticket.attributes('aria-describedby')}"]`)
+    expect(description.text()).toMatch(/2026-12-24 20:00.*A-1/)
+  }
+})
+
 it('keeps the ticket in view when a reload brings earlier ones', async () => {
   const hub = open(['rain', 'snow'])
   await hub.press('ArrowRight')
