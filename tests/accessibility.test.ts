@@ -170,6 +170,21 @@ it('takes the focus along: to each next page, back to the button by which it was
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent?.trim())).toBe('上传参演素材')
 })
 
+it('reads nothing below a sheet but what a notice says', async () => {
+  const { page, service } = await openApp({ as: 'suye', path: '/pages/consume/player?releaseId=drama-umbrella' })
+  const like = page.getByRole('button', { name: '点赞' })
+  await page.getByRole('button', { name: '评论' }).first().tap()
+  await page.getByRole('button', { name: '写评论' }).tap()
+  await page.getByRole('textbox', { name: '写评论' }).fill('雨停了')
+  await service.fail({ path: '/api/v1/comments', method: 'POST', does: 'refuse', status: 503 })
+  await page.getByRole('dialog', { name: '写评论' }).getByRole('button', { name: '发送' }).tap()
+  await page.getByRole('status').getByText('评论发布未成功，请重试').waitFor()
+  expect(await like.count()).toBe(0)
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await like.first().waitFor()
+})
+
 it('leads back into the sheet from which a link led away', async () => {
   const { page } = await openApp({ as: 'linwan', path: '/pages/consume/drama-detail?releaseId=drama-umbrella' })
   await page.getByRole('button', { name: '分享' }).tap()

@@ -31,7 +31,8 @@ it('closes the share panel of a story with the way back, and only then leaves it
 
 it('counts a share while the story is still open', async () => {
   const { page } = await openApp({ as: 'linwan', path: '/pages/consume/novel-detail?releaseId=story-bookshop' })
-  const shares = page.getByRole('img', { name: /^分享\d+次$/ })
+  // The panel lies over it.
+  const shares = page.getByRole('img', { name: /^分享\d+次$/, includeHidden: true })
   const before = await shares.getAttribute('aria-label')
   await page.getByRole('button', { name: '分享' }).tap()
   await page.getByRole('button', { name: '复制链接' }).tap()

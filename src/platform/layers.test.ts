@@ -83,9 +83,26 @@ it('keeps the newest on top, whatever is opened, stepped back or goes by itself'
     expect(layers.map((layer) => layer.firstElementChild?.hasAttribute('inert'))).toEqual(
       layers.map((layer) => layer !== layers.at(-1)),
     )
+    expect([stack.get('#opener').element, ...layers].filter((one) => !one.hasAttribute('aria-hidden'))).toEqual([
+      layers.at(-1) ?? stack.get('#opener').element,
+    ])
     expect(focused()).toBe(open.at(-1) ?? '评论')
     expect(isLayerOpen()).toBe(open.length > 0)
   }
+})
+
+it('lets nobody hear what the page draws below a layer, and changes nothing that says so itself', async () => {
+  const page = stack.get('.page').element
+  const heard = () => [...page.querySelectorAll('p:not([aria-hidden=true])')].map(({ textContent }) => textContent)
+  page.insertAdjacentHTML('beforeend', '<p aria-hidden="true">装饰</p><p aria-hidden="false">工具栏</p><p>价格</p>')
+  open.push('question')
+  await settle()
+  page.insertAdjacentHTML('beforeend', '<p>新价格</p>')
+  await settle()
+  expect(heard()).toEqual(['工具栏'])
+  open.length = 0
+  await settle()
+  expect(heard()).toEqual(['工具栏', '价格', '新价格'])
 })
 
 it('takes no second tap for what lies below a layer that has just gone', async () => {

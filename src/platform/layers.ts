@@ -161,4 +161,25 @@ function coverOlderLayers(): void {
     panel?.toggleAttribute('inert', above !== undefined && !panel.contains(above))
     if (panel && !above) newest.set(layer.page, panel)
   }
+  drawing.disconnect()
+  for (const element of unread.splice(0)) element.removeAttribute('aria-hidden')
+  newest.forEach(hideBeside)
+}
+
+/** What screen readers pass over because it lies below a layer. To make it inert would restyle the whole page. */
+const unread: Element[] = []
+/** The page may draw more of it. */
+const drawing = new MutationObserver(coverOlderLayers)
+
+/** On each level up to the page. What stays in reach beside a layer says `aria-hidden="false"`. */
+function hideBeside(element: Element): void {
+  const around = element.parentElement
+  if (!around?.closest('.page')) return
+  drawing.observe(around, { childList: true })
+  for (const other of around.children) {
+    if (other === element || other.hasAttribute('aria-hidden')) continue
+    other.setAttribute('aria-hidden', 'true')
+    unread.push(other)
+  }
+  hideBeside(around)
 }

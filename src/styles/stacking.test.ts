@@ -18,12 +18,18 @@ it('lets nothing but `useLayer` lift what lies over a page', () => {
 })
 
 it('lets nothing but `useLayer` cover a page', () => {
-  const covering = Object.entries(files).filter(
-    ([path, text]) => path.endsWith('.vue') && text.includes('aria-modal="true"'),
-  )
+  const covering = Object.entries(files).filter(([, text]) => /\srole="(alert)?dialog"/.test(text))
   expect(covering.length).toBeGreaterThan(10)
   const others = covering.filter(([, text]) => !text.includes('useLayer(')).map(([path]) => path)
-  expect(others).toEqual(['/src/platform/messages/ModalDialog.vue'])
+  // The form stands in its composer's layer.
+  expect(others.sort()).toEqual([
+    '/src/features/consume/danmaku/DanmakuPremiereForm.vue',
+    '/src/platform/messages/ModalDialog.vue',
+  ])
+})
+
+it('leaves notices to be heard while a dialog is open: with `aria-modal`, an iPhone reads nothing outside', () => {
+  expect(Object.keys(files).filter((path) => files[path]?.includes('aria-modal'))).toEqual([])
 })
 
 it('lets nothing take the keyboard from a page that a way back would then leave', () => {
