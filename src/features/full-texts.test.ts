@@ -1,6 +1,8 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { h, shallowRef, type VNode } from 'vue'
 import { afterEach, expect, it } from 'vitest'
+import { tellOfCutTexts } from '@/platform/cut-text'
+import { messages } from '@/platform/messages/message-state'
 import { PageStack, relaunchPage, startPageHost } from '@/platform/page-host'
 import DanmakuField from './consume/danmaku/DanmakuField.vue'
 import DominateForm from './launch/room/screens/creator/DominateForm.vue'
@@ -28,8 +30,19 @@ const FIELDS: Record<string, { limit: number; draw: () => VNode }> = {
   feedback: { limit: 500, draw: () => h(FeedbackForm, { picker: { chooseUploadImage: () => undefined } }) },
 }
 
+tellOfCutTexts()
 let stack: VueWrapper
-afterEach(() => stack.unmount())
+afterEach(() => {
+  stack.unmount()
+  messages.hideToast()
+})
+
+async function openField(draw: () => VNode) {
+  startPageHost({ pages: () => () => Promise.resolve({ default: draw }), hooks: {} })
+  stack = mount(PageStack, { attachTo: document.body })
+  await relaunchPage('/pages/consume/player')
+  return stack.get<HTMLTextAreaElement>('textarea, input[type=text], input:not([type])')
+}
 
 /** What stands in the field, with "|" for its caret. */
 const shown = ({ value, selectionEnd }: HTMLTextAreaElement): string =>
@@ -41,10 +54,7 @@ it.each(Object.entries(FIELDS))(
   async (_name, { limit, draw }) => {
     const end = '完'.repeat(limit - 2)
     text.value = `🌧好${end}`
-    startPageHost({ pages: () => () => Promise.resolve({ default: draw }), hooks: {} })
-    stack = mount(PageStack, { attachTo: document.body })
-    await relaunchPage('/pages/consume/player')
-    const field = stack.get<HTMLTextAreaElement>('textarea, input[type=text], input:not([type])')
+    const field = await openField(draw)
     const compose = async (typed: string) => {
       field.element.value = `🌧${typed}好${end}`
       field.element.setSelectionRange(2 + typed.length, 2 + typed.length)
@@ -59,5 +69,24 @@ it.each(Object.entries(FIELDS))(
     await field.trigger('compositionend')
     await nextDrawing()
     expect(shown(field.element)).toBe(`🌧|好${end}`)
+  },
+)
+
+it.each(Object.entries(FIELDS))(
+  'says how long %s may be when more is dictated, and nothing of a single letter',
+  async (_name, { limit, draw }) => {
+    text.value = '一'
+    const { element } = await openField(draw)
+    const add = async (data: string) => {
+      element.dispatchEvent(new InputEvent('beforeinput', { data, bubbles: true }))
+      element.value += data
+      element.dispatchEvent(new InputEvent('input', { data, bubbles: true }))
+      await nextDrawing()
+      return messages.state.toasts.map((toast) => toast.text)
+    }
+    element.value = '好'.repeat(limit)
+    expect(await add('很')).toEqual([])
+    expect(await add('很好')).toEqual([`最多 ${limit} 个字，多出来的没有写进去`])
+    expect(element.value).toBe('好'.repeat(limit))
   },
 )

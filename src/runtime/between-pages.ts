@@ -1,5 +1,6 @@
 import { forgetEndedCodes } from '@/features/account/code-note'
 import { forgetOldGuestWords } from '@/features/account/kept-words'
+import { tellOfCutTexts } from '@/platform/cut-text'
 import { obeyDoneKey } from '@/platform/done-key'
 import { obeyEscapeKey } from '@/platform/escape-key'
 import { holdSwipeUnderLayers } from '@/platform/layer-swipe'
@@ -10,6 +11,7 @@ import { connectChatWindow } from './connect-chat-window'
 followFocus()
 obeyDoneKey()
 obeyEscapeKey()
+tellOfCutTexts()
 forgetEndedCodes()
 if (__PHONE__) {
   holdSwipeUnderLayers()
