@@ -25,9 +25,12 @@ const PLACE = /[一-龥]{1,4}(?:村|街|巷|镇|车站|站台|码头|学校|小�
 const PLACE_PREFIX = /^.*(?:在|到|去|从|回|往|住|来|那|这|我们|的|了|是)/
 const TIME =
   /\d{4}年|[一二三四五六七八九十两\d]{1,3}(?:岁|年级|年前)(?:那年)?|小时候|年轻的时候|去年|前年|高中|初中|除夕|过年|(?:那年)?(?:春天|夏天|秋天|冬天)|那年/
-/** "一把红伞" and "一件没做完的旗袍": how it looks, and what it is. "一封写了三十年的信" begins with no thing. */
+/** "一把红伞" and "一件没做完的旗袍": how it looks, and what it is. */
 const COUNTED =
-  /[一两几那这](?:把|张|件|封|只|条|碗|本|辆|双|盒|顶|块|台|盏|颗|枚|朵|杯|首|间)(?:[一-龥]{1,4}的)?(?![一-龥]了)([红黄蓝绿白黑金银新旧老破大小]?)([一-龥]{1,6})/
+  /[一两几那这](?:把|张|件|封|只|条|碗|本|辆|双|盒|顶|块|台|盏|颗|枚|朵|杯|首|间)(?:[一-龥]{1,4}的)?([红黄蓝绿白黑金银新旧老破大小]?)([一-龥]+)/
+/** Words with which a sentence goes on after the name of a thing: "红伞来接我". */
+const AFTER_THING =
+  /^(?:[我你他她它这那在是有还早现总从没不就也都已很后过里停走跟]|一直|(?:来|去|往|给|被|叫|挂|压|放|夹|掉|断|坏|丢|送|陪|化|说|用|开)[在进]?$)/
 
 const words = new Intl.Segmenter('zh', { granularity: 'word' })
 
@@ -42,12 +45,13 @@ export function listen(text: string): Heard {
   }
 }
 
-/** A noun that is counted is a thing. */
+/** A noun that is counted is a thing. The dictionary knows many only in parts, such as "马灯", and half a name is worse than none. */
 function findThing(text: string): string | undefined {
   const [, look = '', rest = ''] = COUNTED.exec(text) ?? []
-  // The dictionary lacks many old things, such as "马灯". What ends its clause needs none.
-  const noun = rest.length === 2 ? rest : [...words.segment(rest)][0]?.segment
-  return noun && look + noun
+  const parts = [...words.segment(rest)].map(({ segment }) => segment)
+  const end = parts.findIndex((part, index) => index > 0 && AFTER_THING.test(part))
+  const noun = parts.slice(0, end < 0 ? undefined : end).join('')
+  return /^[^一了着过的叫]{1,5}$/.test(noun) ? look + noun : undefined
 }
 
 /** A few of the speaker's own words, to show that they were heard. */
