@@ -3,6 +3,7 @@ import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { decode } from '@/lib/decode'
 import { showToast } from '@/platform/messages'
+import { isWrongPin } from './minor-mode-credential'
 import { minorModeReplySchema, type MinorModeReply } from './minor-mode-decode'
 import { minorMode } from './minor-mode-state'
 import { applyMinorModeStatus } from './minor-mode-status'
@@ -100,13 +101,14 @@ async function isConfirmed(
   return isPinAccepted(change.pin, isCurrent)
 }
 
-/** Minor mode is on, but is it on with this PIN? */
+/** Minor mode is on, but is it on with this PIN? Fails where another phone has switched it on with its own. */
 async function isPinAccepted(pin: string, isCurrent: () => boolean): Promise<boolean> {
   const body = JSON.stringify({ action: 'verify', pin })
   try {
     await getConsumerApiClient().request('/api/v1/minor-mode/manage', { method: 'POST', body })
     return isCurrent()
-  } catch {
+  } catch (error) {
+    if (isWrongPin(error)) throw error
     return false
   }
 }

@@ -48,6 +48,19 @@ it('asks for the PIN that is set as soon as it is known that the mode is on', as
   expect(await type(true, '1234')).toMatchObject({ error: '' })
 })
 
+it('tells nobody that the mode is on with the PIN they chose while another phone has switched it on with its own', async () => {
+  await refreshMinorModeStatus()
+  await phone.call('/api/v1/minor-mode/enable', { pin: '1234', confirmation: '1234' })
+  const form = useGuardianPin(false, () => (done += 1))
+  Object.assign(form.pin, { value: '4321' })
+  Object.assign(form.confirmation, { value: '4321' })
+  await nextTick()
+  await form.submit()
+  await nextTick()
+  expect([done, form.isOn.value, form.isDisabling.value, form.pin.value]).toEqual([0, false, true, ''])
+  expect(await type(true, '1234')).toMatchObject({ error: '' })
+})
+
 it.each<[string, boolean, string[]]>([
   ['was switched on, and every answer got lost', false, ['']],
   ['was switched on, and only its PIN could not be checked', false, ['/enable', '/manage']],

@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef, watch } from 'vue'
-import { minorModeCredentialMessage } from '../minor-mode-credential'
+import { isWrongPin, minorModeCredentialMessage } from '../minor-mode-credential'
 import { manageMinorMode } from '../minor-mode-management'
 import { minorModeEnabled } from '../minor-mode-state'
 import { tellFailure } from '@/features/account/tell-failure'
@@ -18,6 +18,7 @@ export function useGuardianPin(mayOnlyDisable: boolean, done: (isOn: boolean) =>
   const isDisabling = shallowRef(mayOnlyDisable || minorModeEnabled.value)
   /** The mode has just begun. */
   const isOn = computed(() => isDone.value && !isDisabling.value)
+  /** The mode may have been switched on this form. */
   let hasTried = false
 
   watch([minorModeEnabled, isBusy], turn, { flush: 'sync' })
@@ -60,7 +61,13 @@ export function useGuardianPin(mayOnlyDisable: boolean, done: (isOn: boolean) =>
         ? { action: 'disable', pin: pin.value }
         : { action: 'enable', pin: pin.value, confirmation: confirmation.value },
     )
-    const problem = changing.then(() => '', minorModeCredentialMessage)
+    const problem = changing.then(
+      () => '',
+      (failure: unknown) => {
+        hasTried = !isWrongPin(failure)
+        return minorModeCredentialMessage(failure)
+      },
+    )
     error.value = await tellFailure('未成年人模式', problem, () => true)
     const hasWorked = !error.value
     isDone.value = hasWorked
