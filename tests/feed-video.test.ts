@@ -1,7 +1,9 @@
 import { expect, it } from 'vitest'
 import { controlNetwork } from '../bench/network'
+import { openApp } from './support/app'
 import { savePower } from './support/power-saving'
 import { openVisitor } from './support/premiere-room'
+import { giveSoundLikeSafari } from './support/safari-sound'
 import { listenForFailure, openFeed, showsPicture, waitForSecond, WATCHED } from './support/watching'
 
 const PREPARED = 'video[data-prepared-opening]'
@@ -100,4 +102,27 @@ it('stands still behind the list of friends, and plays on after its end came beh
   await expect.poll(() => video.evaluate(({ ended }: HTMLVideoElement) => ended)).toBe(true)
   await page.keyboard.press('Escape')
   await waitForSecond(page, 0)
+})
+
+it('begins each film with its sound in Safari once somebody has tapped, also one that still loads then', async () => {
+  const { page, context, service } = await openApp({ build: 'web', path: '/pages/launch/conference' })
+  await context.addInitScript(giveSoundLikeSafari)
+  await page.reload()
+  await page.getByRole('button', { name: '首页' }).tap()
+  const card = page.locator('.card-frame:not([inert])')
+  const isMuted = async () => {
+    await waitForSecond(page, 0)
+    return page.locator(WATCHED).evaluate(({ muted }: HTMLVideoElement) => muted)
+  }
+  for (const name of ['雨停之前别回头', '夜车开往海边', '《旧书店不打烊》先导预告']) {
+    await card.getByRole('article', { name }).waitFor()
+    expect(await isMuted()).toBe(false)
+    await page.keyboard.press('ArrowDown')
+  }
+
+  await service.fail({ path: '/media/videos/*', does: 'answer-late', delayMs: 5000, times: 1 })
+  await page.reload()
+  await page.locator(WATCHED).waitFor({ state: 'attached' })
+  await card.getByText('展开').tap()
+  expect(await isMuted()).toBe(false)
 })

@@ -1,5 +1,5 @@
 import { SILENCE } from './element-audio'
-import { playWithSound } from './video-sound'
+import { createVideo, playWithSound } from './video-sound'
 
 /**
  * "paused" was asked for; "stopped" is the system's own doing, for a call or another app. "progress" comes several times a
@@ -29,7 +29,7 @@ let woken: HTMLMediaElement | undefined
 
 /** Where a browser refuses sound until somebody touches the page, only a `<video>` may play without it. */
 function createElement(): HTMLMediaElement {
-  const video = document.createElement('video')
+  const video = createVideo()
   video.playsInline = true
   return video
 }

@@ -1,3 +1,4 @@
+import { createVideo } from '@/platform/video-sound'
 import { findFailureCause, hasVideoSource, setVideoSource, videoFailureOf } from '@/platform/video-source'
 import { unmarkOpening } from '../neighbour/opening-mark'
 import type { PooledVideo } from '../neighbour/pooled-video'
@@ -34,7 +35,7 @@ export type BoundVideo = ReturnType<typeof bindVideo>
 /** One surface's video, from its binding to its end. It obeys commands and tells all that happens to it. */
 export function bindVideo({ surface, root, receipt, taken, call }: BoundVideoOptions) {
   const { mediaId, generation, surfaceId } = surface
-  const video = taken?.video ?? document.createElement('video')
+  const video = taken?.video ?? createVideo()
   const listening = new AbortController()
   const timers: Array<ReturnType<typeof setTimeout>> = []
   let phases = startPhases(receipt)
