@@ -42,7 +42,6 @@ export function connectReferrals(): void {
     waitForHandoffs: waitReferralHandoffs,
     // No app store hands over invitations.
     acceptInstallReferrer: async () => undefined,
-    readReadyToken: (origin) => ask((services) => services.readReferralToken(origin)),
     finish: (origin) => ask((services) => services.finishReferral(origin)),
   }
 }

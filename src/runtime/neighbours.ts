@@ -23,7 +23,7 @@ export interface ReferralServices {
   /** Gives the receipt, or nothing when the click could not be counted. */
   reportClick(
     code: string,
-    linkOrigin: string,
+    linkOrigin: string | undefined,
     options: { clickedAt: number; authorize?: Promise<boolean> },
   ): Promise<object | undefined>
   /** The receipt has served its sign-in. */

@@ -37,7 +37,6 @@ export interface ReferralConnection {
   waitForHandoffs(): Promise<void>
   /** Fails with "install_referrer_unavailable" when the user chose to go back. */
   acceptInstallReferrer(origin: string): Promise<void>
-  readReadyToken(origin: string): Promise<string | undefined>
   /** The invitation has served its sign-in. Never fails. */
   finish(origin: string): Promise<void>
 }

@@ -1,4 +1,5 @@
 import { consumerLaneClients, getConsumerSession, type SessionLease, type SignInHandle } from '@/api/consumer-auth'
+import { readReferralToken } from '@/features/referral/referral-services'
 import { accountConnections } from './account-connections'
 import { captureSignInService } from './sign-in-attempt'
 
@@ -20,7 +21,7 @@ export async function runReferralAwareSignIn<T>(
     await referrals.acceptInstallReferrer(handle.origin)
     await referrals.waitForHandoffs()
     assertCurrent(lease)
-    return signIn(handle, await referrals.readReadyToken(handle.origin))
+    return signIn(handle, await readReferralToken(handle.origin))
   })
 }
 

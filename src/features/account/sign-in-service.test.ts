@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { referralReceipts } from '@/features/referral/referral-receipts'
 import { accountConnections, type WelcomeRewardOffer } from './account-connections'
 import { getConsumerLoginIdentity } from './login-identity'
 import { loginWithCode, loginWithPassword, registerAccount } from './sign-in-service'
@@ -89,7 +90,6 @@ describe('an invitation', () => {
   const invite = (steps: string[]) => ({
     waitForHandoffs: async () => void steps.push('wait'),
     acceptInstallReferrer: async () => void steps.push('referrer'),
-    readReadyToken: async () => 'invitation-1',
     finish: async () => void steps.push('finish'),
   })
 
@@ -97,8 +97,11 @@ describe('an invitation', () => {
     const steps: string[] = []
     app = openAccountApp({ [CODE_SIGN_IN]: () => ({ data: replyFor('ana') }) })
     accountConnections.referrals = invite(steps)
+    const token = '11111111-0000-4000-8000-000000000000'
+    referralReceipts.accept('production', { token, expiresAt: '2100-01-01T00:00:00Z' }, () => true)
     await loginWithCode({ phone: PHONE, code: '1' })
-    expect(app.bodyOf(CODE_SIGN_IN)?.referralToken).toBe('invitation-1')
+    referralReceipts.finish('production')
+    expect(app.bodyOf(CODE_SIGN_IN)?.referralToken).toBe(token)
     expect(steps).toEqual(['wait', 'referrer', 'wait', 'finish'])
   })
 

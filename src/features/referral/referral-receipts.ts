@@ -100,7 +100,7 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
     async capture(
       environment: Environment,
       code: string,
-      fetchReceipt: (code: string) => Promise<unknown>,
+      fetchReceipt: (code: string, clickedAt: number) => Promise<unknown>,
       isActive: () => boolean,
       options: { clickedAt?: number; retryId?: number } = {},
     ): Promise<ReferralReceipt | undefined> {
@@ -108,7 +108,7 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
       try {
         const click = change(environment, takeClick(code, options))
         if (!click) return undefined
-        const answer = await fetchReceipt(click.code).catch(() => undefined)
+        const answer = await fetchReceipt(click.code, click.at).catch(() => undefined)
         return change(environment, settleClick(click, answer, isActive))
       } catch {
         return undefined

@@ -1,11 +1,16 @@
+import { isRefusal } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { isAppPageOrigin } from '@/lib/environments'
+import { hasOutlived } from '@/platform/clock'
+import { steadyStorage } from '@/platform/steady-storage'
 import type { ReferralReceipt } from './referral-receipt'
 import { referralReceipts } from './referral-receipts'
 import { captureReferralScope } from './referral-scope'
+import { REFERRAL_TAP, type ReferralTap } from './referral-tap'
 
 const TIMEOUT_MS = 4000
+const LONGEST_LIFE_MS = 7 * 24 * 3_600_000
 
 export interface ClickOptions {
   clickedAt?: number
@@ -28,16 +33,24 @@ export async function reportReferralClick(
 
   const isStillGuest = (): boolean => captureConsumerScope() === service && !getConsumerSession().getAccessToken()
   let isActive = authorize ? isStillGuest : scope.active
-  async function fetchReceipt(inviter: string): Promise<unknown> {
+  let answeredAt: number | undefined
+  async function fetchReceipt(inviter: string, clickedAt: number): Promise<unknown> {
     if (authorize) {
       if (!(await authorize)) return undefined
       const settled = captureReferralScope()
       if (settled.environment !== environment || settled.service !== service) return undefined
       isActive = settled.active
     }
-    return isActive() ? requestReceipt(inviter) : undefined
+    if (!isActive()) return undefined
+    // What is so old counts no more, as if it was refused.
+    const answer = hasOutlived(LONGEST_LIFE_MS, clickedAt) ? Promise.resolve() : requestReceipt(inviter)
+    if (await answer.then(() => true, isRefusal)) answeredAt = clickedAt
+    return answer
   }
-  return referralReceipts.capture(environment, code, fetchReceipt, () => isActive(), options)
+  const receipt = await referralReceipts.capture(environment, code, fetchReceipt, () => isActive(), options)
+  // Another window may have written down a newer one.
+  if (steadyStorage.get<ReferralTap>(REFERRAL_TAP)?.clickedAt === answeredAt) steadyStorage.remove(REFERRAL_TAP)
+  return receipt
 }
 
 async function requestReceipt(code: string): Promise<unknown> {

@@ -1,6 +1,8 @@
+import { REFERRAL_TAP, type ReferralTap } from '@/features/referral/referral-tap'
 import { parseRouteAsLink, routeFromLocation } from '@/lib/routes/deep-link'
 import { readTimeOriginMs } from '@/platform/clock'
 import { readWebLocation } from '@/platform/launch'
+import { steadyStorage } from '@/platform/steady-storage'
 import { neighbours } from '../neighbours'
 import type { LaunchSource } from './launch-types'
 import type { NativeLinkQueue } from './native-link-queue'
@@ -19,13 +21,15 @@ export function resolveColdLaunch(queue: NativeLinkQueue | undefined, canReportC
 
 function resolveWebLaunch(canReportClick: Promise<boolean>): LaunchSource {
   const location = readWebLocation()
-  const route = location && routeFromLocation(location)
-  if (!route) return { kind: 'cold', rawUrl: null }
-  const parsed = parseRouteAsLink(route, Date.now())
-  const inviterCode = parsed.ok ? parsed.intent.params.inv : undefined
-  if (inviterCode) {
-    const options = { clickedAt: readTimeOriginMs(), authorize: canReportClick }
-    void neighbours.referrals?.reportClick(inviterCode, location.origin, options)
+  const route = location ? routeFromLocation(location) : null
+  const link = route ? parseRouteAsLink(route, Date.now()) : undefined
+  const code = link?.ok && link.intent.params.inv
+  if (code) steadyStorage.set(REFERRAL_TAP, { code, clickedAt: readTimeOriginMs() } satisfies ReferralTap)
+  // Also that of an earlier visit, when a script or the report got lost.
+  const tap = steadyStorage.get<ReferralTap>(REFERRAL_TAP)
+  if (tap) {
+    const options = { clickedAt: tap.clickedAt, authorize: canReportClick }
+    void neighbours.referrals?.reportClick(tap.code, location?.origin, options)
   }
-  return { kind: 'cold', rawUrl: route, webOrigin: location.origin }
+  return { kind: 'cold', rawUrl: route }
 }

@@ -4,8 +4,6 @@ import type { DeepLinkIntent } from '@/lib/routes/deep-link'
 export interface LaunchSource {
   kind: 'cold' | 'hot'
   rawUrl: string | null
-  /** Web build only: where the page that carried the link came from. */
-  webOrigin?: string
   /** Hot launches only. */
   receivedAt?: number
   /** Hot launches only: false as soon as a newer link has arrived. */
