@@ -1,6 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import type { Locator } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
+import { createFinger } from './support/finger'
 import { findFaults } from './support/sight'
 
 /** A control by its words, and the page to which it leads. */
@@ -83,3 +85,42 @@ it('leads whoever taps twice in quick succession to the second page, and back pa
   for (let next = 0; next < PAIRS.length; next += AT_ONCE)
     await Promise.all(PAIRS.slice(next, next + AT_ONCE).map(tapTwo))
 }, 600_000)
+
+async function openDevices() {
+  const { page } = await openApp({ as: 'linwan', path: '/pages/me/device-sessions' })
+  const buttons = page.getByRole('button', { name: '撤销此设备' })
+  // The page gets the focus from the script that also minds the taps, which comes after the first picture.
+  await page.waitForFunction(() => document.activeElement !== document.body)
+  const place = await middleOf(buttons.first())
+  const count = await buttons.count()
+  const expectSignedOut = (devices: number) => expect.poll(() => buttons.count()).toBe(count - devices)
+  return { page, place, expectSignedOut, finger: await createFinger(page) }
+}
+
+async function middleOf(control: Locator): Promise<{ x: number; y: number }> {
+  const box = await control.boundingBox()
+  if (!box) throw new Error('It is out of sight')
+  return { x: box.x + box.width / 2, y: box.y + box.height / 2 }
+}
+
+it('signs out one device with two quick taps, though the next one has come to the same place', async () => {
+  const { page, place, expectSignedOut, finger } = await openDevices()
+  const asked: string[] = []
+  page.on('request', (request) => request.method() === 'DELETE' && asked.push(request.url()))
+  const atMs = Date.now()
+  await finger.tap(place, atMs)
+  await expectSignedOut(1)
+  await finger.tap(place, atMs + 250)
+  await page.evaluate(() => undefined)
+  expect(asked).toHaveLength(1)
+  await finger.tap(place, atMs + 1000)
+  await expectSignedOut(2)
+})
+
+it('takes a long press on a button for a tap, and leaves a text field its menu', async () => {
+  const { page, place, expectSignedOut, finger } = await openDevices()
+  expect(await finger.rest(place)).toBe(false)
+  await expectSignedOut(1)
+  await page.evaluate(() => void (location.hash = '/pages/me/help-feedback'))
+  expect(await finger.rest(await middleOf(page.getByRole('textbox').last()))).toBe(true)
+})

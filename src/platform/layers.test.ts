@@ -131,6 +131,7 @@ it('takes no second tap for what lies below a layer that has just gone', async (
 
   open.push('question')
   await settle()
+  await pause(DOUBLE_TAP_MS)
   tap(stack.get('#question').element, 600)
   open.length = 0
   await settle()

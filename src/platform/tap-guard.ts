@@ -1,8 +1,5 @@
-import { DOUBLE_TAP_MS } from '@/lib/double-tap'
+import { DOUBLE_TAP_MS, SAME_PLACE_PX } from '@/lib/double-tap'
 import { monotonicNowMs } from './clock'
-
-/** Two taps of a finger that stays where it is are no further apart. */
-const SAME_PLACE_PX = 30
 
 interface Press {
   x: number

@@ -1,5 +1,6 @@
 import { forgetEndedCodes } from '@/features/account/code-note'
 import { forgetOldGuestWords } from '@/features/account/kept-words'
+import { guardButtons } from '@/platform/button-taps'
 import { tellOfCutTexts } from '@/platform/cut-text'
 import { obeyDoneKey } from '@/platform/done-key'
 import { obeyEscapeKey } from '@/platform/escape-key'
@@ -9,6 +10,7 @@ import { connectChatWindow } from './connect-chat-window'
 
 /** What nobody needs before they have gone somewhere. */
 followFocus()
+guardButtons()
 obeyDoneKey()
 obeyEscapeKey()
 tellOfCutTexts()

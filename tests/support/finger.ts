@@ -23,6 +23,35 @@ export async function createFinger(page: Page) {
     slide: (x: number, from: number, to: number) => move({ x, y: from }, { x, y: to }),
     slideSideways: (y: number, from: number, to: number) => move({ x: from, y }, { x: to, y }),
     lift: () => send('touchEnd', []),
+    /** At this time by the phone's own clock, however busy the machine is. */
+    async tap({ x, y }: Spot, atMs: number) {
+      await send('touchStart', [{ x, y }], atMs)
+      await send('touchEnd', [], atMs + 50)
+    },
+    /** Stays until the browser asks for a menu, and is lifted. Tells whether the menu was wanted. */
+    async rest({ x, y }: Spot): Promise<boolean> {
+      // Only fingers that are made of a mouse rest. Each event is answered when all is over.
+      await browser.send('Emulation.setEmitTouchEventsForMouse', { enabled: true, configuration: 'mobile' })
+      const press = (type: 'mousePressed' | 'mouseReleased') =>
+        void browser
+          .send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
+          .catch(() => undefined)
+      const menu = page.evaluate(
+        () =>
+          new Promise<boolean>((resolve) => {
+            const answer = (event: Event): void => {
+              resolve(!event.defaultPrevented)
+              // This browser has none to show.
+              event.preventDefault()
+            }
+            window.addEventListener('contextmenu', answer, { once: true })
+          }),
+      )
+      press('mousePressed')
+      const isWanted = await menu
+      press('mouseReleased')
+      return isWanted
+    },
     /** Goes sideways in so many milliseconds by the phone's own clock, however busy the machine is. */
     async swipe({ from, to, y = 400, ms = 120 }: { from: number; to: number; y?: number; ms?: number }) {
       const start = Date.now()

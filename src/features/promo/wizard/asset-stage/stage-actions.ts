@@ -17,12 +17,15 @@ function intentOf(facts: AssetStageFacts): StageAction['intent'] {
   return facts.personGenerationRecovery || isHalted ? 'recover' : 'next'
 }
 
+/** "Next" then confirms all of them. */
+export const isLastAsset = (facts: AssetStageFacts): boolean =>
+  facts.requirements.length > 0 && nextPlace(facts.requirements, facts) === null
+
 function labelOf(facts: AssetStageFacts, intent: StageAction['intent']): string {
   if (isHandingOver(facts)) return facts.handoffPhase === 'checking' ? '核对中…' : '确认中…'
   if (intent === 'retry') return '重新加载'
   if (intent === 'recover') return facts.recoverLabel ?? '重试确认'
-  const isLast = facts.requirements.length > 0 && nextPlace(facts.requirements, facts) === null
-  return isLast && !facts.automaticObjectAssets ? '确认全部资产' : '下一步'
+  return isLastAsset(facts) && !facts.automaticObjectAssets ? '确认全部资产' : '下一步'
 }
 
 /** The button that leads on, or that gets going again what has come to a halt. */
