@@ -74,7 +74,7 @@ it.each<[string, (app: OpenedWizard) => Promise<void>, number?]>([
 
   app = await openWizard(app)
   await app.named('生宣发视频').tap()
-  await app.named('生成宣发视频').tap()
+  await app.tapAfterSheet('生成宣发视频')
   await app.page.getByText('宣发视频制作任务').waitFor()
 
   app = await openWizard(app)

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { tapAfterSheet } from './support/after-sheet'
 import { SERVERS } from './support/create-tab'
 import { openTelling, type Telling } from './support/telling'
 
@@ -50,7 +51,7 @@ it.each(SERVERS)(
   async ({ realLife }) => {
     const telling = await openSpokenTalk('buttons', realLife)
     const { page } = telling
-    const tap = (name: string) => page.getByRole('button', { name, exact: true }).tap(SLOW)
+    const tap = (name: string) => tapAfterSheet(page.getByRole('button', { name, exact: true }), SLOW)
     for (const text of TOLD) await say(telling, text)
     for (const step of ['确认故事方向', '生成故事背景', '确认故事背景', '生成人物侧写', '确认人物侧写', '生成创作方式'])
       await tap(step)

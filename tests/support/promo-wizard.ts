@@ -51,7 +51,7 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
         )
       }
     },
-    confirmAll: () => named('确认全部资产').tap(),
+    confirmAll: () => tapAfterSheet('确认全部资产'),
     /** Has the asset on the screen made from words alone. */
     async createByWords(): Promise<void> {
       await named(/^创建(人物|资产)$/).tap()
