@@ -91,11 +91,11 @@ it('lets a friend without an account in, from the link of their ticket, and to t
   await page.getByRole('textbox', { name: '验证码' }).fill(await service.readSmsCode(phone))
   await page.getByRole('button', { name: '验证并读取票券' }).tap()
   await tapAfterSheet(page.getByRole('button', { name: '检票入场' }))
-  await page.getByRole('button', { name: '确认落座' }).tap()
+  await tapAfterSheet(page.getByRole('button', { name: '确认落座' }))
   await page.getByText('已完成入场').waitFor()
   expect(await service.call('GET', '/dev/sms-codes')).toHaveLength(1)
 
-  await page.getByRole('button', { name: '登录并进入放映厅' }).tap()
+  await tapAfterSheet(page.getByRole('button', { name: '登录并进入放映厅' }))
   expect(await page.getByLabel('手机号', { exact: true }).inputValue()).toBe(phone)
   await signIn(friend, phone)
   await page.getByRole('dialog', { name: '欢迎积分' }).getByRole('button', { name: '知道了' }).tap()

@@ -13,6 +13,8 @@ let lastTap: Tap = { x: 0, y: 0, liftedAtMs: -Infinity, button: null, words: '' 
 let isSecondTap = false
 
 let isFinger = false
+let pressedButton: Element | null = null
+/** The one on which a finger rests for so long that the browser asks for a menu. */
 let heldButton: Element | null = null
 
 /** The second of two quick taps is for what the first one hit, and a long press on a button is a tap. */
@@ -31,10 +33,11 @@ const buttonAround = (target: EventTarget | null): Element | null =>
 const wordsOf = (button: Element | null): string => button?.textContent.replace(/\P{L}/gu, '') ?? ''
 
 /** A busy phone tells late of taps, so each event's own time counts. */
-function notePress({ clientX, clientY, timeStamp, pointerType }: PointerEvent): void {
+function notePress({ clientX, clientY, timeStamp, pointerType, target }: PointerEvent): void {
   const isNear = Math.hypot(clientX - lastTap.x, clientY - lastTap.y) < SAME_PLACE_PX
   isSecondTap = isNear && timeStamp - lastTap.liftedAtMs < DOUBLE_TAP_MS
   isFinger = pointerType === 'touch'
+  pressedButton = buttonAround(target)
   heldButton = null
 }
 
@@ -58,9 +61,12 @@ function dropSecondTap(event: MouseEvent): void {
 /** After half a second Android asks for a menu, and clicks nothing. What has a long press of its own has prevented that. */
 function holdButton(event: MouseEvent): void {
   const { target } = event
-  if (!isFinger || event.defaultPrevented || (target instanceof Element && isTextField(target))) return
-  heldButton = buttonAround(target)
-  if (heldButton) event.preventDefault()
+  const button = buttonAround(target)
+  if (!isFinger || !button || event.defaultPrevented || (target instanceof Element && isTextField(target))) return
+  // A finger beside a button counts as on it. What has come under a resting finger was never pressed.
+  if (pressedButton && pressedButton !== button) return
+  event.preventDefault()
+  heldButton = button
 }
 
 function tapHeldButton(event: TouchEvent): void {
