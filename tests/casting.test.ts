@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import type { Page, Request } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { tapAfterSheet } from './support/after-sheet'
 import { openApp, originOf, type OpenedApp } from './support/app'
 import { seeInPassing } from './support/passing-words'
 
@@ -9,7 +10,8 @@ const PHOTO = fileURLToPath(new URL('../service/cast/sample-photo.jpg', import.m
 const BETTER_PHOTO = fileURLToPath(new URL('../service/films/stills/rain-cover-1.jpg', import.meta.url))
 const REASON = '光线有点暗，麻烦换一张正面的照片。'
 
-const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).tap()
+/** One step's button often lies where that of the last one was. */
+const tap = (page: Page, name: string) => tapAfterSheet(page.getByRole('button', { name, exact: true }))
 
 interface ListedInvitation {
   invitationId: string

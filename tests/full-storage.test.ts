@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { tapAfterSheet } from './support/after-sheet'
 import { openApp } from './support/app'
 import { openNewTalk } from './support/create-tab'
 
@@ -29,7 +30,7 @@ it('lets somebody who has watched for ten years begin a story', async () => {
   for (const text of ['我想讲讲我外婆，她在灯笼巷修伞。', '她撑着一把红伞来接我。', '那把伞总是往我这边歪。'])
     await say(text)
   for (const step of ['确认故事方向', '生成故事背景', '确认故事背景', '生成人物侧写']) {
-    await page.getByRole('button', { name: step, exact: true }).tap()
+    await tapAfterSheet(page.getByRole('button', { name: step, exact: true }))
   }
   await page.getByRole('button', { name: '确认人物侧写', exact: true }).waitFor()
 })

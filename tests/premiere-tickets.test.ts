@@ -89,7 +89,7 @@ it('lets a friend without an account in, from the link of their ticket, and to t
   await page.getByRole('button', { name: '发送验证码' }).tap()
   await page.getByRole('textbox', { name: '验证码' }).waitFor()
   await page.getByRole('textbox', { name: '验证码' }).fill(await service.readSmsCode(phone))
-  await page.getByRole('button', { name: '验证并读取票券' }).tap()
+  await tapAfterSheet(page.getByRole('button', { name: '验证并读取票券' }))
   await tapAfterSheet(page.getByRole('button', { name: '检票入场' }))
   await tapAfterSheet(page.getByRole('button', { name: '确认落座' }))
   await page.getByText('已完成入场').waitFor()

@@ -8,7 +8,8 @@ import { beginEvening, openVisitor } from './support/premiere-room'
 const DRAMA = 'finished-well-water-asset'
 const FRIENDS = ['13900030001', '13900030002', '13900030003']
 
-const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).tap()
+/** One step's button often lies where that of the last one was. */
+const tap = (page: Page, name: string) => tapAfterSheet(page.getByRole('button', { name, exact: true }))
 
 /** The author speaks, writes, picks an evening, and starts the app anew when no answer comes. Then they copy the link for friends. */
 async function apply({ page, service }: OpenedApp): Promise<URL> {

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { tapAfterSheet } from './support/after-sheet'
 import { openNewTalk, SERVERS } from './support/create-tab'
 import { seeInPassing } from './support/passing-words'
 
@@ -25,7 +26,7 @@ it.each(SERVERS)(
     const { page, say } = app
     for (const text of TOLD) await say(text)
     await named(page, '确认故事方向').tap()
-    await named(page, '生成故事背景').tap()
+    await tapAfterSheet(named(page, '生成故事背景'))
     await named(page, '确认故事背景').waitFor()
     await page.reload()
     await say('门口还有一只橘猫。')
@@ -36,14 +37,14 @@ it.each(SERVERS)(
     await inDrawer('关闭故事资产').tap()
     await drawer.waitFor({ state: 'hidden' })
     await named(page, '确认故事背景').tap()
-    await named(page, '生成人物侧写').tap()
-    await named(page, '确认人物侧写').tap()
-    await named(page, '生成创作方式').tap()
+    await tapAfterSheet(named(page, '生成人物侧写'))
+    await tapAfterSheet(named(page, '确认人物侧写'))
+    await tapAfterSheet(named(page, '生成创作方式'))
 
     await named(page, '选择创作方式').tap()
     await inDrawer('选择').first().tap()
     await inDrawer('已选择').waitFor()
-    await inDrawer('确认创作方式').tap()
+    await tapAfterSheet(inDrawer('确认创作方式'))
     await drawer.waitFor({ state: 'hidden' })
     await named(page, '生成大纲').tap()
     await named(page, '确认整本大纲').tap()

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
+import { tapAfterSheet } from './after-sheet'
 import { openApp, type OpenAppOptions, type OpenedApp } from './app'
 import { CREATE_TAB } from './create-tab'
 
@@ -28,7 +29,7 @@ export function tellingOn({ page, service }: Pick<OpenedApp, 'page' | 'service'>
     /** Taps once and talks for two seconds. */
     async tell(meanwhile?: () => Promise<unknown>): Promise<void> {
       await expect.poll(() => record.getAttribute('aria-disabled'), { timeout: 20_000 }).toBe('false')
-      await record.tap()
+      await tapAfterSheet(record)
       const permission = page.getByRole('button', { name: '继续', exact: true })
       await permission.or(send).first().waitFor()
       if (await permission.isVisible()) await permission.tap()
