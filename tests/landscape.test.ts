@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { tapAfterSheet } from './support/after-sheet'
 import { openApp } from './support/app'
 import { createFinger } from './support/finger'
 import { openFeed, waitForSecond, WATCHED } from './support/watching'
@@ -55,7 +56,7 @@ it('turns the phone upright by any way back', async () => {
     await finger.lift()
   }
   for (const goBack of [swipeFromEdge, () => page.keyboard.press('Escape'), () => page.goBack()]) {
-    await page.getByRole('button', { name: '全屏观看' }).tap()
+    await tapAfterSheet(page.getByRole('button', { name: '全屏观看' }))
     await page.locator('.cinema').waitFor({ state: 'attached' })
     await goBack()
     await page.locator('.cinema').waitFor({ state: 'detached' })

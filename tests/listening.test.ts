@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { tapAfterSheet } from './support/after-sheet'
 import { openApp, type OpenedApp } from './support/app'
 import { playGuestVideo } from './support/guest-video'
 
@@ -66,7 +67,7 @@ it('marks the spoken sentence, goes on after a call, and yields to a video', asy
 
   const isVideoPaused = () => page.evaluate(() => document.querySelector<HTMLVideoElement>('#guest')?.paused)
   await playGuestVideo(page)
-  await page.getByRole('button', { name: '继续' }).tap()
+  await tapAfterSheet(page.getByRole('button', { name: '继续' }))
   await expect.poll(isVideoPaused).toBe(true)
   await expect.poll(timeMs).toBeGreaterThan(3000)
 })

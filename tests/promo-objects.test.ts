@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { tapAfterSheet } from './support/after-sheet'
 import { openApp, type OpenedApp } from './support/app'
 
 const WIZARD = '/pages/trailer/promo-creation?workId=story-umbrella&novelVersionId=story-umbrella-v1&source=mine'
@@ -38,7 +39,7 @@ it('draws another picture once, though the answer is lost, while something else 
     if (request.method() === 'POST' && request.url().endsWith('/generations')) orders.push(request.url())
   })
   await candidates.first().tap()
-  await named('重新生成').tap()
+  await tapAfterSheet(named('重新生成'))
   await page.getByRole('textbox').fill('换成红色')
   const { productions } = (await service.call('GET', '/dev/promos')) as { productions: { id: string }[] }
   const generations = `/api/v2/promo-creations/${productions[0]?.id}/asset-workbench/generations`
