@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { tapAfterSheet } from './support/after-sheet'
 import { openApp, type OpenedApp } from './support/app'
 
 const SECURITY = '/pages/me/account-security'
@@ -38,7 +39,7 @@ it('leaves an account to whoever has the number: others are signed out, and the 
   await own.page.getByRole('textbox', { name: '新手机号' }).fill(NEW)
   await enterCode(own, NEW)
   await button(own, '完成更换').tap()
-  await button(own, '返回账号与安全').tap()
+  await tapAfterSheet(button(own, '返回账号与安全'))
   await button(own, '更换手机号 139****7777').waitFor()
 
   await button(old, '登录设备管理').tap()
@@ -58,6 +59,6 @@ it('says that a new password was set, though it has ended the session, and leads
   for (const field of await fields.all()) await field.fill('rain2026umbrella')
   await button(own, '确认重设').tap()
   await own.page.getByText('密码已重设').waitFor()
-  await button(own, '去登录').tap()
+  await tapAfterSheet(button(own, '去登录'))
   await expect.poll(() => own.page.getByLabel('手机号', { exact: true }).isVisible()).toBe(true)
 })

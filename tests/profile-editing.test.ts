@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { tapAfterSheet } from './support/after-sheet'
 import { openApp } from './support/app'
 import { seeInPassing } from './support/passing-words'
 
@@ -23,13 +24,14 @@ it.each(['ios', 'android'] as const)('changes a name and a face above the keyboa
         () => undefined,
       )
   })
-  const tap = (name: string | RegExp): Promise<void> => page.getByRole('button', { name, exact: true }).last().tap()
+  const tap = (name: string | RegExp): Promise<void> =>
+    tapAfterSheet(page.getByRole('button', { name, exact: true }).last())
   if (phone === 'ios') await tap('同意并继续')
   await tap(/^编辑主页$/)
 
   await tap(/^名字/)
   const name = page.getByLabel('名字', { exact: true })
-  await name.tap()
+  await tapAfterSheet(name)
   await page.locator('.keyboard.open').waitFor()
   // Longer than a phone waits for its keyboard.
   const typing = await context.newCDPSession(page)
