@@ -36,6 +36,19 @@ it('shows a comment once whose answer was lost, and reports and blocks from othe
   expect(await service.call('GET', '/dev/blocks')).toHaveLength(1)
 })
 
+it('says how long a comment may be when somebody dictates more', async () => {
+  const { page } = await openApp({ as: 'suye', path: '/pages/consume/player?releaseId=drama-umbrella' })
+  await page.getByRole('button', { name: '评论' }).first().tap()
+  await page.getByRole('button', { name: '写评论' }).tap()
+  const field = page.getByRole('textbox', { name: '写评论' })
+  await field.fill('雨'.repeat(499))
+  const notice = page.getByRole('status').getByText('最多 500 个字，多出来的没有写进去')
+  // What says so is loaded after the first picture.
+  const dictate = () => page.keyboard.insertText('下了一夜')
+  await expect.poll(() => dictate().then(() => notice.count())).toBe(1)
+  expect(await field.inputValue()).toBe(`${'雨'.repeat(499)}下`)
+})
+
 it("answers somebody from the phone's own text field", async () => {
   const { page, sheet, tap } = await openComments('播放页评论', { 'comment-input': 'native' })
   await tap(/^回复./)
