@@ -37,12 +37,12 @@ it('completes a person in the ages that a character needs', async () => {
 
 it('keeps a half-typed wish while another app is looked at', async () => {
   const app = await openCharacter()
-  const { page, named } = app
+  const { page, named, tapAfterSheet } = app
   await named('预览人物沈舟').tap()
   await named('选择该人物').tap()
   await page.getByText('已确认', { exact: true }).first().waitFor()
   await named('预览人物沈舟').tap()
-  await named('重新生成').first().tap()
+  await tapAfterSheet('重新生成')
   await page.getByRole('textbox').fill('头发改短，穿')
   const read = page.waitForResponse((reply) => reply.url().includes('/person-uses'))
   await leaveApp(app)
@@ -57,7 +57,7 @@ it('leads on while somebody is drawn anew', async () => {
   await named('选择该人物').tap()
   await page.getByText('已确认', { exact: true }).first().waitFor()
   await named('预览人物沈舟').tap()
-  await named('重新生成').first().tap()
+  await tapAfterSheet('重新生成')
   await page.getByRole('textbox').fill('头发改短')
   await seeInPassing(page, /^生成中$/m, () => named('确认生成').tap())
   await tapAfterSheet('下一步')
@@ -80,7 +80,7 @@ it('goes on with a prop whose order was lost, and shows it, while somebody is st
   // Nobody hears that the drawing has ended.
   const drawing = { path: `${WORKBENCH}/person-uses/*`, does: 'refuse', status: 503 } as const
   await service.fail(drawing)
-  await named('重新生成').first().tap()
+  await tapAfterSheet('重新生成')
   await page.getByRole('textbox').fill('头发改短')
   await named('确认生成').tap()
   await page.getByText('生成中', { exact: true }).waitFor()

@@ -20,7 +20,7 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
   /** What was ordered as the app was closed may never have left the phone. Then it is offered again. */
   const again = named('重试')
 
-  const tapAfterSheet = (name: string | RegExp): Promise<void> => tapOnceSheetIsGone(named(name))
+  const tapAfterSheet = (name: string | RegExp): Promise<void> => tapOnceSheetIsGone(named(name).first())
 
   return {
     ...app,
