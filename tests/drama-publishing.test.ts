@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { Locator } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { tapAfterSheet } from './support/after-sheet'
 import { openApp } from './support/app'
 import { seeInPassing } from './support/passing-words'
 
@@ -48,7 +49,7 @@ it.each(SERVERS)('leads a finished drama through its review with a server $serve
   const { page, service } = await openApp({ realLife, as: OWNER, path: pathOf('finished-red-lantern-asset') })
   await service.call('POST', '/dev/interviewer', { pace: 0.1 })
   const status = page.locator('.owned-drama__status')
-  const tap = (name: string) => page.getByRole('button', { name }).last().tap()
+  const tap = (name: string) => tapAfterSheet(page.getByRole('button', { name }).last())
   const settled = () => page.locator('.page-stack:not(.is-changing)').waitFor()
 
   /** Goes through the steps, and back to the drama. */
