@@ -26,6 +26,8 @@ it('lists earlier chats, finds one on the last page, and goes back one layer at 
   await page.keyboard.press('Enter')
   const renamed = layer('采访列表').getByRole('button', { name: /^雨停了/ })
   await renamed.waitFor()
+  const hasFocus = (name: string) => layer(name).evaluate((one) => one.contains(document.activeElement))
+  await expect.poll(() => hasFocus('采访列表')).toBe(true)
 
   // Neither does the tap that follows a scroll get lost.
   await finger.put(x + 40, y + 20)

@@ -148,7 +148,8 @@ function giveFocusBack(layer: OpenLayer): void {
 }
 
 function focusOn(element: HTMLElement | null | undefined): boolean {
-  element?.focus({ preventScroll: true })
+  // What was used last may lie below: a finger that rests opens menus, too.
+  if (!element?.closest('[aria-hidden=true]')) element?.focus({ preventScroll: true })
   return element === document.activeElement
 }
 
