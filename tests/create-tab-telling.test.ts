@@ -48,7 +48,7 @@ const killDuring =
   }
 
 /** The screen locks, and wakes up again. */
-async function lockScreen({ page }: Telling, meanwhile = () => page.waitForTimeout(1000)): Promise<void> {
+async function lockScreen({ page }: Pick<Telling, 'page'>, meanwhile = () => page.waitForTimeout(1000)): Promise<void> {
   const turn = (isHidden: boolean) =>
     page.evaluate((hidden) => {
       Object.defineProperty(document, 'hidden', { configurable: true, value: hidden })
@@ -150,10 +150,18 @@ it('records with what a browser has, on the web build', async () => {
   const { page } = app
   const { record, send, rows, heard } = tellingOn(app)
   await signIn(app, '13800010001')
-  await page.evaluate(hum)
+  await page.evaluate(() => (navigator.mediaDevices.getUserMedia = () => new Promise(() => undefined)))
   await page.evaluate((hash) => (location.hash = hash), CREATE_TAB)
-  await expect.poll(() => record.getAttribute('aria-disabled'), SLOW).toBe('false')
-  await record.tap()
+  const tapRecord = async (): Promise<void> => {
+    await expect.poll(() => record.getAttribute('aria-disabled'), SLOW).toBe('false')
+    await record.tap()
+  }
+  await tapRecord()
+  // Whoever leaves while the browser still asks has told nothing yet.
+  await lockScreen(app, () => record.waitFor())
+  expect(await page.getByText('录音已停止').count()).toBe(0)
+  await page.evaluate(hum)
+  await tapRecord()
   await expect.poll(() => page.getByRole('timer').textContent(), SLOW).toMatch(/00:0[2-9]/)
   const question = page.waitForEvent('dialog')
   await page.close({ runBeforeUnload: true })

@@ -359,7 +359,7 @@ export function useCreateTab() {
     hide(): void {
       closeSettings()
       chats.close()
-      if (voice.recording.capture.isRecording.value) showToast({ text: '你离开时，录音已停止', isFailure: true })
+      if (voice.recording.capture.isHeard()) showToast({ text: '你离开时，录音已停止', isFailure: true })
       voice.recording.leave()
       if (visit.activity.hide()) end('hide')
     },

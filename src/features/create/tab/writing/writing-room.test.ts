@@ -3,8 +3,10 @@ import { effectScope, type EffectScope, nextTick } from 'vue'
 import { notifyPointsArrived } from '@/features/wallet/points-arrived'
 import { emitAppVisibility } from '@/platform/app-visibility'
 import { messages } from '@/platform/messages/message-state'
+import { steadyStorage } from '@/platform/steady-storage'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { tellWholeStory } from '../../../../../tests/support/told-story'
+import { findPointsContinuation } from '../../billing/points-continuation'
 import { readStoryInboxConversation, saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
 import { getStoryInboxStore } from '../../stories/inbox/story-inbox-store'
 import { giveStoryOrder } from '../../stories/story-order'
@@ -589,6 +591,23 @@ it('begins a story by itself that an interview has prepared, once there are poin
   expect(messages.state.toasts.map(({ text }) => text)).not.toContain(NOT_BEGUN)
 })
 
+it('begins a story once whose teller has asked for it again, though it still waited for points', async () => {
+  await orderByInterview({ points: 300 })
+  let phone = await openPage()
+  await until(() => phone.view.shortfall, expect.anything())
+  phone.act.buyPoints()
+  // They came back without any.
+  phone = await openPage()
+  await until(() => phone.view.shortfall, expect.anything())
+  phone.act.closeShortfall()
+  await call('/dev/interviewer', { points: 5000 })
+  await phone.room.conversation.send('开始吧')
+  await until(() => phone.room.conversation.activePreset.value, 'novel-architect')
+  phone = await openPage()
+  await until(() => findPointsContinuation(steadyStorage, phone.room.conversation.principalUserId.value), null)
+  expect(countOf('/start-after-recharge')).toBe(1)
+})
+
 it.each<[how: string, act: 'buyPoints' | 'closeShortfall', hoursLater: number]>([
   ['bought them elsewhere', 'closeShortfall', 0],
   ['got them more than a day later', 'buyPoints', 25],
@@ -598,7 +617,8 @@ it.each<[how: string, act: 'buyPoints' | 'closeShortfall', hoursLater: number]>(
   await until(() => phone.view.shortfall, expect.anything())
   phone.act[act]()
   vi.setSystemTime(Date.now() + hoursLater * 3_600_000)
-  await call('/dev/interviewer', { points: 5000 })
+  // Exactly enough.
+  await call('/dev/interviewer', { points: 1200 })
   phone = await openPage()
   await until(() => messages.state.toast, expect.objectContaining({ text: NOT_BEGUN, isFailure: true }))
   expect([countOf('/start-after-recharge'), phone.view.shortfall]).toEqual([0, null])

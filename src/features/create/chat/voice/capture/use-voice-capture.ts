@@ -158,6 +158,8 @@ export function useVoiceCapture(options: VoiceCaptureOptions = {}) {
     toggleMode,
     isRecording,
     isRecognizing,
+    /** Not while a browser still asks whether it may listen. */
+    isHeard: (): boolean => isRecording.value && takes.current()?.isKnownToRun === true,
     elapsedSeconds,
     waveform,
     limitReached,

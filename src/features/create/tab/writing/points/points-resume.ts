@@ -108,6 +108,8 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
   }
 
   async function startStory({ chatId, startIntentId = '' }: RecordOf<'background-start'>): Promise<WaitingStepEnd> {
+    // The talk has gone on in another chat, as it does when its story is begun: its teller has asked for that once more.
+    if (chatId !== scope.chatId()) return 'done'
     if (startIntentId.trim()) {
       await postCreation(creationPath`/chats/${chatId}/start-after-recharge`, { startIntentId })
       return 'done'
