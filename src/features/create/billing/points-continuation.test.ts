@@ -76,7 +76,13 @@ it.each<PointsContinuationRecord>([
   expect(find()).toBeNull()
 })
 
-it.each([turn, resume('t1'), yes])('passes over what nobody knows the age of: $kind', (step) => {
+it.each([
+  turn,
+  resume('t1'),
+  yes,
+  // The phone's clock was set back by a month.
+  { ...turn, givenAt: Date.now() + 30 * 24 * 3_600_000 },
+])('passes over what nobody knows the age of: $kind', (step) => {
   storage.set('lumo.creation-points-continuation.v1', step)
   expect(findPointsContinuation(storage, 'lin')).toBeNull()
 })

@@ -1,7 +1,6 @@
 import * as v from 'valibot'
 import { decodeOrNull, lenient, nonEmpty, textIfGiven } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { ageMs } from '@/platform/clock'
 import { steadyStorage, steadyWindowStorage } from '@/platform/steady-storage'
 import type { KeyValueStorage } from '@/platform/storage'
 
@@ -86,7 +85,8 @@ export function readPointsContinuation(
   key: string,
 ): PointsContinuationRecord | null {
   const record = isContinuationKey(key) ? decodeOrNull(recordSchema, store.get(key)) : null
-  return record?.ownerId === ownerId && ageMs(record.givenAt ?? 0) <= LIFE_MS ? record : null
+  // A clock that was ahead by months has stamped nothing of use: `ageMs` would take it for new at each start of the app.
+  return record?.ownerId === ownerId && Math.abs(Date.now() - (record.givenAt ?? 0)) <= LIFE_MS ? record : null
 }
 
 export interface StoredContinuation {
