@@ -124,3 +124,13 @@ it('takes a long press on a button for a tap, and leaves a text field its menu',
   await page.evaluate(() => void (location.hash = '/pages/me/help-feedback'))
   expect(await finger.rest(await middleOf(page.getByRole('textbox').last()))).toBe(true)
 })
+
+it('takes a finger that rests on a ticket and then turns to the next one for no tap', async () => {
+  const { page } = await openApp({ as: 'linwan', path: '/pages/launch/conference' })
+  const ticket = page.locator('.ticket--current')
+  const { x, y } = await middleOf(ticket)
+  await page.waitForFunction(() => document.activeElement !== document.body)
+  const title = await ticket.getAttribute('aria-label')
+  await (await createFinger(page)).rest({ x: x + 40, y }, -90)
+  await expect.poll(() => ticket.getAttribute('aria-label')).not.toBe(title)
+})

@@ -13,6 +13,7 @@ let lastTap: Tap = { x: 0, y: 0, liftedAtMs: -Infinity, button: null, words: '' 
 let isSecondTap = false
 
 let isFinger = false
+let pressedAt = { x: 0, y: 0 }
 let pressedButton: Element | null = null
 /** The one on which a finger rests for so long that the browser asks for a menu. */
 let heldButton: Element | null = null
@@ -37,6 +38,7 @@ function notePress({ clientX, clientY, timeStamp, pointerType, target }: Pointer
   const isNear = Math.hypot(clientX - lastTap.x, clientY - lastTap.y) < SAME_PLACE_PX
   isSecondTap = isNear && timeStamp - lastTap.liftedAtMs < DOUBLE_TAP_MS
   isFinger = pointerType === 'touch'
+  pressedAt = { x: clientX, y: clientY }
   pressedButton = buttonAround(target)
   heldButton = null
 }
@@ -73,6 +75,8 @@ function tapHeldButton(event: TouchEvent): void {
   const [finger] = event.changedTouches
   if (!finger || !heldButton || heldButton.matches(':disabled') || event.defaultPrevented) return
   const { clientX, clientY } = finger
+  // Whoever rests first may then turn to the next ticket, or drag a card along with its buttons.
+  if (Math.hypot(clientX - pressedAt.x, clientY - pressedAt.y) > SAME_PLACE_PX) return
   const target = document.elementFromPoint(clientX, clientY)
   if (!target || !heldButton.contains(target)) return
   // No browser may click once more.

@@ -28,13 +28,13 @@ export async function createFinger(page: Page) {
       await send('touchStart', [{ x, y }], atMs)
       await send('touchEnd', [], atMs + 50)
     },
-    /** Stays until the browser asks for a menu, and is lifted. Tells whether the menu was wanted. */
-    async rest({ x, y }: Spot): Promise<boolean> {
+    /** Stays until the browser asks for a menu, goes so far sideways, and is lifted. Tells whether the menu was wanted. */
+    async rest({ x, y }: Spot, aside = 0): Promise<boolean> {
       // Only fingers that are made of a mouse rest. Each event is answered when all is over.
       await browser.send('Emulation.setEmitTouchEventsForMouse', { enabled: true, configuration: 'mobile' })
-      const press = (type: 'mousePressed' | 'mouseReleased') =>
+      const press = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', by = 0) =>
         void browser
-          .send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
+          .send('Input.dispatchMouseEvent', { type, x: x + by, y, button: 'left', clickCount: 1 })
           .catch(() => undefined)
       const menu = page.evaluate(
         () =>
@@ -49,7 +49,8 @@ export async function createFinger(page: Page) {
       )
       press('mousePressed')
       const isWanted = await menu
-      press('mouseReleased')
+      for (let step = 1; step <= 5; step += 1) press('mouseMoved', (aside * step) / 5)
+      press('mouseReleased', aside)
       return isWanted
     },
     /** Goes sideways in so many milliseconds by the phone's own clock, however busy the machine is. */
