@@ -608,6 +608,20 @@ it('begins a story once whose teller has asked for it again, though it still wai
   expect(countOf('/start-after-recharge')).toBe(1)
 })
 
+it('begins no story again that was begun in another window, while this one still shows the talk as it was', async () => {
+  const { room } = await orderByInterview({ points: 300 })
+  const chatId = room.conversation.currentChatId.value ?? ''
+  const phone = await openPage()
+  await until(() => phone.view.shortfall, expect.anything())
+  phone.act.buyPoints()
+  phone.visit.activity.hide()
+  await call('/dev/interviewer', { points: 5000 })
+  await teller.say(chatId, '开始吧')
+  phone.visit.activity.show()
+  await until(() => findPointsContinuation(steadyStorage, phone.room.conversation.principalUserId.value), null)
+  expect(countOf('/start-after-recharge')).toBe(0)
+})
+
 it.each<[how: string, act: 'buyPoints' | 'closeShortfall', hoursLater: number]>([
   ['bought them elsewhere', 'closeShortfall', 0],
   ['got them more than a day later', 'buyPoints', 25],

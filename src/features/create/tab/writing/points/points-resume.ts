@@ -15,6 +15,7 @@ import { decodePointsShortfall } from '../../../billing/points-shortfall'
 import { creationPath, postCreation } from '../../../chat/api/creation-request'
 import { isRetryBlocked, messageIdOf, standingOf } from '../../../chat/ledger/standing'
 import { listPendingTurns, type PendingTurn } from '../../../chat/records/pending-turns'
+import { pageChatApi } from '../../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../../conversation/conversation-room'
 import type { WritingScope } from '../writing-scope'
 import { NOT_BEGUN, type PointsShortage } from './points-shortage'
@@ -108,8 +109,8 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
   }
 
   async function startStory({ chatId, startIntentId = '' }: RecordOf<'background-start'>): Promise<WaitingStepEnd> {
-    // The talk has gone on in another chat, as it does when its story is begun: its teller has asked for that once more.
-    if (chatId !== scope.chatId()) return 'done'
+    // Once its story is begun, a talk goes on in another chat: its teller has asked for that once more, perhaps in another window.
+    if ((await pageChatApi.fetchChat(chatId)).foregroundChat) return 'done'
     if (startIntentId.trim()) {
       await postCreation(creationPath`/chats/${chatId}/start-after-recharge`, { startIntentId })
       return 'done'
