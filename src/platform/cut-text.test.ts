@@ -28,6 +28,7 @@ it.each([
   ['what fits in the place of the selected words', '一[二三四]五六', '七八九', false],
   ['what is longer than the selected words', '一[二三四]五六', '七八九十', true],
   ['only the end of a copied line', '一二[]', '三四五六\n', false],
+  ['copied lines that end with two characters, and with one in a field', '一二[]', '三\r\n四五', false],
   ['an emoji that finds half of its room', '一二三[]', '四五😀', true],
 ])('tells of %s: %s + %j', (_what, text, data, isTold) => {
   const field = openField('<textarea maxlength="6">', text)
@@ -41,6 +42,7 @@ it.each([
   ['a word without any room', '一二三四五六[]', '喜欢', true],
   ['a single character without room', '一二三四五六[]', '我', false],
   ['an old word that was only tapped into', '一二三喜[]欢六', '喜欢', false],
+  ['a word that was left by a tap elsewhere', '一[]二三四喜欢', '喜欢', false],
 ])('says once a word is put together whether it was cut: %s', (_what, text, data, isTold) => {
   const field = openField('<input maxlength="6">', text)
   for (const letters of ['x', 'xihuan'])

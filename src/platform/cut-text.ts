@@ -17,7 +17,8 @@ const isField = (target: EventTarget | null): target is HTMLInputElement | HTMLT
 function judgePiece({ target, data, isComposing, defaultPrevented }: InputEvent): void {
   // Of a word that is being put together, only the end tells what is to be written.
   if (isComposing || defaultPrevented || !isField(target)) return
-  piece = data ?? ''
+  // Fields end their lines with one character, whatever is pasted.
+  piece = data?.replaceAll('\r\n', '\n') ?? ''
   const { maxLength, value, selectionStart, selectionEnd } = target
   const room = maxLength - value.length + Number(selectionEnd) - Number(selectionStart)
   if (maxLength >= 0) tellCut(piece.slice(Math.max(0, room)), maxLength)
@@ -27,11 +28,9 @@ function judgePiece({ target, data, isComposing, defaultPrevented }: InputEvent)
 function judgeWord({ target, data }: Pick<InputEvent, 'target' | 'data'>): void {
   if (!isField(target)) return
   piece = data ?? ''
-  const { maxLength, value, selectionEnd } = target
-  const caret = selectionEnd ?? value.length
-  // Some keyboards take up a word again that somebody has tapped into: then the caret stands in its middle.
-  const isWhole = value.slice(Math.max(0, caret - piece.length), caret + piece.length).includes(piece)
-  if (maxLength >= 0 && value.length >= maxLength && !isWhole) tellCut(piece, maxLength)
+  const { maxLength, value } = target
+  // A tap elsewhere ends a word, too: the caret doesn't tell where it stands.
+  if (maxLength >= 0 && value.length >= maxLength && !value.includes(piece)) tellCut(piece, maxLength)
 }
 
 /** Browsers cut what doesn't fit into a field without a word. */
