@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
-import { decodeCreationProject } from '../../../project/creation-project'
+import { decodeCreationProject, type CreationProject } from '../../../project/creation-project'
 import CreateReviewPanel from './CreateReviewPanel.vue'
 
 const script = { script: '一把红伞', scriptHash: 's1' }
@@ -30,6 +30,16 @@ it('confirms the summary that was read, where a button may do that', async () =>
   const led = await open({ executionPath: 'native_direction_v1' })
   expect(led.confirm).toBeUndefined()
   expect(led.panel.text()).toContain('也可以输入或说「确认这条」。')
+})
+
+it('has another button for the next summary, so that two quick taps confirm only the one that was read', async () => {
+  const next = { ...item, id: 'i2' }
+  const { panel, confirm } = await open({ reviewLedger: { items: [item, next] } })
+  const items = [{ ...item, status: 'confirmed' }, next]
+  await panel.setProps({ project: { ...panel.props('project'), reviewLedger: { items } } as CreationProject })
+  const buttons = panel.findAll('button').filter((button) => button.text() === '确认这条概括')
+  expect(buttons).toHaveLength(1)
+  expect(buttons[0]?.element).not.toBe(confirm?.element)
 })
 
 it('shows the words beside the yes to them, and folds away what is done', async () => {
