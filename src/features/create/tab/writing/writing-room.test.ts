@@ -636,6 +636,13 @@ it.each<[how: string, act: 'buyPoints' | 'closeShortfall', hoursLater: number]>(
   phone = await openPage()
   await until(() => messages.state.toast, expect.objectContaining({ text: NOT_BEGUN, isFailure: true }))
   expect([countOf('/start-after-recharge'), phone.view.shortfall]).toEqual([0, null])
+  // Once is enough, though the chat says the same at each start.
+  const heard = messages.state.toasts
+  const balances = countOf('/points/balance')
+  phone = await openPage()
+  await until(() => countOf('/points/balance'), balances + 1)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(messages.state.toasts).toEqual(heard)
 })
 
 it('tells somebody who comes back from buying points that their story waits for another word', async () => {

@@ -115,8 +115,15 @@ export function createPointsShortage(
     const { requiredPoints, comparison, mode } = requirement
     const availablePoints = balance.availableMinor
     const isEnough = availablePoints > requiredPoints || (comparison === 'gte' && availablePoints === requiredPoints)
-    if (!isEnough) tell({ ...requirement, availablePoints }, turnRecord(requirement))
-    else if (mode === 'background') showToast({ text: NOT_BEGUN, isFailure: true })
+    // The chat says so for good, but whoever has given the story up doesn't want to hear of it at each start.
+    const heardKey = `lumo.creation-story-waits:${scope.chatId()}`
+    if (!isEnough) {
+      steadyStorage.remove(heardKey)
+      tell({ ...requirement, availablePoints }, turnRecord(requirement))
+    } else if (mode === 'background' && !steadyStorage.get(heardKey)) {
+      steadyStorage.set(heardKey, true)
+      showToast({ text: NOT_BEGUN, isFailure: true })
+    }
   }
   watch([conversation.pointsRequirement, () => scope.context().pageEpoch], ([missing]) => void checkRecord(missing))
 
