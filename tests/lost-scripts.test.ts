@@ -44,6 +44,19 @@ it('asks for the page again where an older browser has lost the functions that i
   await expect.poll(() => page.getByText('立即下载').isVisible()).toBe(true)
 })
 
+it('begins although a script got lost that its host has put into the page', async () => {
+  const page = await (await openContext()).newPage()
+  const address = `${originOf('web')}/pages/h5/app-download?inv=218604913`
+  await page.route(/watcher[.]js/, (route) => route.abort())
+  await page.route(address, async (route) => {
+    const response = await route.fetch()
+    const body = (await response.text()).replace('</body>', '<script src="/host/watcher.js"></script></body>')
+    await route.fulfill({ response, body })
+  })
+  await page.goto(address)
+  await expect.poll(() => page.getByText('立即下载').isVisible()).toBe(true)
+})
+
 it.each(['start', 'home'])(
   'asks for the page again where the styles of %s got lost, also where no attribute may run a script',
   async (name) => {
