@@ -12,6 +12,7 @@ it.each([
   ['+1 347 555 0132', '+1 347 555 0132'],
   ['\u202A+1 (347) 555-0132\u202C', '\u202A+1 (347) 555-0132\u202C'],
   ['0013475550132', '0013475550132'],
+  ['＋1 347 555 0132', '+1 347 555 0132'],
 ])('understands the phone number "%s"', (text, phone) => expect(readTypedPhone(text)).toBe(phone))
 
 it.each([

@@ -4,7 +4,9 @@ const PHONE_DIGITS = 11
 const CODE_DIGITS = 6
 
 /** A phone number, also as people paste it: "+86 139 0000 1234", or with brackets and marks that nobody sees. */
-export function readTypedPhone(text: string): string {
+export function readTypedPhone(typed: string): string {
+  // Chinese keyboards write a wide "＋".
+  const text = typed.normalize('NFKC')
   const number = text.replace(/[^\d+]/g, '')
   const national = number.replace(/^(?:\+|00)86/, '')
   // One from abroad stays whole, and is refused: without its country it may be somebody's in China.
