@@ -1,5 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { shallowRef } from 'vue'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { createDirectionLoop } from '@/features/create/tab/story/direction-loop'
+import { createHandoffWatch } from '@/features/create/tab/writing/generation/handoff-watch'
+import { createOpenOrders } from '@/features/create/tab/writing/generation/open-orders'
 import { getStoryInboxStore } from '@/features/create/stories/inbox/story-inbox-store'
 import { refreshInboxBadge, setInboxBadgeVisible } from '@/features/social/inbox/inbox-badge'
 import { useTrailerGenerating } from '@/features/promo/results/generating/use-trailer-generating'
@@ -105,3 +109,41 @@ it('answers the first tap of somebody whose token has ended while a server was b
   await vi.advanceTimersByTimeAsync(MINUTE_MS)
   expect(await ask('auth/me')).toMatchObject({ publicUserId: '218604913' })
 })
+
+const always = () => true
+const visit = {
+  isActive: always,
+  isFollowing: always,
+  capture: () => always,
+  captureVisit: () => always,
+  storyId: () => 'story',
+  ownerId: () => 'owner',
+} as never
+
+/** What is looked at every few seconds while a story comes about. On a good day that is soon over. */
+const STORY_LOOKS = {
+  direction() {
+    const loop = { id: 'loop', phase: 'processing' } as never
+    const api = { fetchLoopById: () => ask('creation/loops/loop') }
+    const findOwn = async () => ({ status: 'found', loop }) as const
+    void createDirectionLoop(visit, api as never, { findOwn, mayCommit: always }).read()
+  },
+  order: () =>
+    createOpenOrders(visit, { work: { isBusy: shallowRef(false) } as never, onBegun: vi.fn() }).note('story'),
+  writing: () => createHandoffWatch(visit).follow({ storyId: 'story', nativeHandoffId: 'handoff' }),
+}
+
+it.each(Object.entries(STORY_LOOKS))(
+  'asks but once a minute for the %s of a story that a server says nothing of',
+  async (_name, begin) => {
+    const send = vi.fn(async () => new Response('{}', { status: 429, headers: { 'Retry-After': '120' } }))
+    vi.stubGlobal('fetch', send)
+    const { close } = phone.open(() => [begin()])
+    await countCalls(10)
+    send.mockClear()
+    await countCalls(10)
+    close()
+    expect(send.mock.calls.length).toBeGreaterThan(8)
+    expect(send.mock.calls.length).toBeLessThan(13)
+  },
+)

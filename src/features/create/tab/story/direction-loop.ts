@@ -47,6 +47,7 @@ export function createDirectionLoop(
   const loop = shallowRef<CreationLoop | null>(null)
   const committing = createOneAtATime()
   let latestRead = 0
+  let hasFailed = false
   /** The server has seen a story in what was told, and somebody may still be told that there is none. */
   let isAwaited = false
   /** It has seen it in what was said here, in this very visit. */
@@ -67,6 +68,7 @@ export function createDirectionLoop(
       (reading) => !isAwaited || !isCurrent() || (reading.status === 'found' && isNews(reading.loop)),
     )
     if (!isCurrent()) return
+    hasFailed = found.status === 'unknown'
     isAwaited = false
     isAfterTurn = () => false
     // Not every server knows at once of an answer that it was given.
@@ -78,6 +80,7 @@ export function createDirectionLoop(
     pauseMs: POLL_PAUSE_MS,
     isNeeded: () => talk.isActive() && ['processing', 'confirming'].includes(loop.value?.phase ?? ''),
     read: () => read(loop.value?.id),
+    hasFailed: () => hasFailed,
   })
 
   function tellRefusal({ status, message }: LoopCommandOutcome): void {

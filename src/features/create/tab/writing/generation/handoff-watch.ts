@@ -22,6 +22,7 @@ export function createHandoffWatch(scope: WritingScope) {
   const target = shallowRef<HandoffTarget | null>(null)
   const handoff = shallowRef<NativeHandoff | null>(null)
   const state = shallowRef<GenerationState>('running')
+  let hasFailed = false
 
   function apply(next: NativeHandoff): void {
     handoff.value = next
@@ -38,13 +39,14 @@ export function createHandoffWatch(scope: WritingScope) {
     const isSameVisit = scope.capture()
     const answer = await fetchNativeHandoff(asked.nativeHandoffId)
     if (target.value !== asked || !isSameVisit() || isOver(state.value)) return
+    hasFailed = !answer.ok
     if (answer.ok) return isSameHandoff(answer.data, asked) ? apply(answer.data) : loseSight()
     // A read that merely failed says nothing against what is known.
     if (answer.missing || answer.invalidScope || !handoff.value) loseSight()
   }
 
   const isNeeded = (): boolean => scope.isFollowing() && target.value !== null && !isOver(state.value)
-  usePolling({ pauseMs: PAUSE_MS, isNeeded, read })
+  usePolling({ pauseMs: PAUSE_MS, isNeeded, read, hasFailed: () => hasFailed })
   watch(
     () => isNeeded() && target.value,
     (wanted) => void (wanted && read()),

@@ -28,6 +28,7 @@ export function createOpenOrders(
   const open = shallowRef<readonly string[]>([])
   let looksInVain = 0
   let isTold = false
+  let hasFailed = false
 
   const isOpen = (storyId: string): boolean =>
     open.value.includes(storyId) || readStoryOrders(scope.ownerId()).includes(storyId)
@@ -44,6 +45,7 @@ export function createOpenOrders(
     const isCurrent = scope.capture(storyId)
     const found = await fetchGenerationBySource('story', storyId)
     if (!isCurrent() || !isOpen(storyId)) return
+    hasFailed = found.kind === 'unknown'
     if (found.kind === 'running') {
       change(storyId, false)
       return onBegun(storyId, found.taskId)
@@ -60,7 +62,7 @@ export function createOpenOrders(
 
   const isUnheard = (storyId: string): boolean => !work.isBusy.value && isOpen(storyId)
   const isDue = computed(() => scope.isFollowing() && isUnheard(scope.storyId()))
-  usePolling({ pauseMs: CHECK_PAUSE_MS, isNeeded: () => isDue.value, read: look })
+  usePolling({ pauseMs: CHECK_PAUSE_MS, isNeeded: () => isDue.value, read: look, hasFailed: () => hasFailed })
   watch(isDue, (isNow) => void (isNow && look()), { immediate: true })
 
   return {
