@@ -92,8 +92,10 @@ async function openDevices() {
   // The page gets the focus from the script that also minds the taps, which comes after the first picture.
   await page.waitForFunction(() => document.activeElement !== document.body)
   const place = await middleOf(buttons.first())
-  const count = await buttons.count()
-  const expectSignedOut = (devices: number) => expect.poll(() => buttons.count()).toBe(count - devices)
+  // The button of a device that is being signed out says something else, and still lies there.
+  const rows = page.getByRole('listitem')
+  const count = await rows.count()
+  const expectSignedOut = (devices: number) => expect.poll(() => rows.count()).toBe(count - devices)
   return { page, place, expectSignedOut, finger: await createFinger(page) }
 }
 
