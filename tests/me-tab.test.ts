@@ -27,6 +27,21 @@ it('leads back to the open menu, then to the tab, and shows there what was liked
   await expect.poll(() => page.url()).toContain('novel-detail?releaseId=story-bookshop')
 })
 
+it('leaves the menu open after two quick taps, though its cross comes to that place, and closes it by key', async () => {
+  const page = await (await openContext()).newPage()
+  await page.goto(`${developmentOrigin()}/dev/screens/phone.html?screen=MineHomeScreen&state=full`)
+  const named = (name: string) => page.getByRole('button', { name, exact: true })
+  await named('打开菜单').waitFor()
+  // No time passes between the two, however busy the machine is.
+  await page.clock.install()
+  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000))
+  await named('打开菜单').tap()
+  await named('关闭更多服务').tap()
+  expect(await page.locator('.drawer--closing').count()).toBe(0)
+  await named('关闭更多服务').press('Enter')
+  expect(await page.locator('.drawer--closing').count()).toBe(1)
+})
+
 it('darkens the ground of the clock beside the menu, and shows the picture there again as the menu leaves', async () => {
   const page = await (await openContext({ width: 375, height: 667 })).newPage()
   await page.goto(`${developmentOrigin()}/dev/screens/phone.html?phone=ios&screen=MineHomeScreen&state=full`)
@@ -39,10 +54,10 @@ it('darkens the ground of the clock beside the menu, and shows the picture there
   await named('打开菜单').waitFor()
   await page.waitForLoadState('networkidle')
   const picture = await lookAtCorner()
+  await page.clock.install()
   await named('打开菜单').tap()
   expect((await lookAtCorner()).equals(picture)).toBe(false)
   // The menu has left, and isn't taken away yet.
-  await page.clock.install()
   await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000))
   await named('关闭更多服务').tap()
   expect((await lookAtCorner()).equals(picture)).toBe(true)

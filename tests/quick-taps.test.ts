@@ -1,8 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Locator } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
 import { createFinger } from './support/finger'
+import { seeInPassing } from './support/passing-words'
 import { findFaults } from './support/sight'
 
 /** A control by its words, and the page to which it leads. */
@@ -86,11 +87,13 @@ it('leads whoever taps twice in quick succession to the second page, and back pa
     await Promise.all(PAIRS.slice(next, next + AT_ONCE).map(tapTwo))
 }, 600_000)
 
+/** The page gets the focus from the script that also minds the taps, which comes after the first picture. */
+const untilTapsAreMinded = (page: Page) => page.waitForFunction(() => document.activeElement !== document.body)
+
 async function openDevices() {
   const { page } = await openApp({ as: 'linwan', path: '/pages/me/device-sessions' })
   const buttons = page.getByRole('button', { name: '撤销此设备' })
-  // The page gets the focus from the script that also minds the taps, which comes after the first picture.
-  await page.waitForFunction(() => document.activeElement !== document.body)
+  await untilTapsAreMinded(page)
   const place = await middleOf(buttons.first())
   // The button of a device that is being signed out says something else, and still lies there.
   const rows = page.getByRole('listitem')
@@ -131,8 +134,38 @@ it('takes a finger that rests on a ticket and then turns to the next one for no 
   const { page } = await openApp({ as: 'linwan', path: '/pages/launch/conference' })
   const ticket = page.locator('.ticket--current')
   const { x, y } = await middleOf(ticket)
-  await page.waitForFunction(() => document.activeElement !== document.body)
+  await untilTapsAreMinded(page)
   const title = await ticket.getAttribute('aria-label')
   await (await createFinger(page)).rest({ x: x + 40, y }, -90)
   await expect.poll(() => ticket.getAttribute('aria-label')).not.toBe(title)
+})
+
+const SMALL = { size: { width: 360, height: 640 }, pose: { keyboard: 'touch' } }
+
+it('sends what somebody has written when they press long above the open keyboard', async () => {
+  const { page } = await openApp({ ...SMALL, as: 'suye', path: '/pages/consume/reviews-list?releaseId=drama-umbrella' })
+  await untilTapsAreMinded(page)
+  await page.getByRole('button', { name: '写剧评' }).tap()
+  await page.getByLabel('剧评内容').tap()
+  await page.keyboard.type('伞下的那场戏，我看了三遍。')
+  const send = page.getByRole('button', { name: '发表剧评', exact: true })
+  // The keyboard lifts it.
+  await expect.poll(async () => (await middleOf(send)).y).toBeLessThan(SMALL.size.height - 300)
+  await send.tap({ trial: true })
+  const finger = await createFinger(page)
+  await seeInPassing(page, '剧评已发布', async () => finger.rest(await middleOf(send)))
+})
+
+it('leaves a keyboard closed when somebody presses long after they have closed it', async () => {
+  const { page } = await openApp({ ...SMALL, path: '/pages/auth/login?gate=1' })
+  await untilTapsAreMinded(page)
+  const ask = page.getByRole('button', { name: '获取验证码' })
+  const place = await middleOf(ask)
+  await page.getByLabel('手机号', { exact: true }).tap()
+  await page.keyboard.type('13900001234')
+  await expect.poll(() => middleOf(ask)).not.toEqual(place)
+  await page.evaluate(() => window.posedPhone?.closeKeyboard?.())
+  await expect.poll(() => middleOf(ask)).toEqual(place)
+  await (await createFinger(page)).rest(place)
+  await page.getByRole('button', { name: '同意并获取验证码' }).waitFor()
 })

@@ -1,5 +1,8 @@
+import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import readQrCode from 'jsqr'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { developmentOrigin, openContext } from './support/app'
 import { seeInPassing } from './support/passing-words'
 
@@ -24,6 +27,29 @@ it('makes a poster whose code leads to the shared link', async () => {
   const { width, pixels } = (await page.evaluate(readAlbum)) as { width: number; pixels: number[] }
   expect(width).toBe(1128)
   expect(readQrCode(Uint8ClampedArray.from(pixels), 600, 600)?.data).toBe(LINK)
+})
+
+/** Shows a cover, and then makes a poster with it. */
+const SHOW_AND_DRAW = `(async (coverUrl) => {
+  const cover = new Image()
+  cover.src = coverUrl
+  await cover.decode()
+  const { makeSharePoster } = await import('/src/features/share/poster/make-poster.ts')
+  const work = { title: '雨停之前别回头', description: '', kindLabel: '短剧', stats: [] }
+  return makeSharePoster({ ...work, coverUrl, shareUrl: '${LINK}' })
+})`
+
+it('makes a poster with a cover that the page has shown, from a host that allows only who names an origin', async () => {
+  const host = createServer(({ headers: { origin } }, response) => {
+    const headers = { 'content-type': 'image/png', 'cache-control': 'max-age=3600' }
+    response.writeHead(200, origin ? { ...headers, 'access-control-allow-origin': origin } : headers)
+    response.end(readFileSync('public/static/lumo-logo.png'))
+  }).listen(0)
+  onTestFinished(() => void host.close())
+  const page = await (await openContext()).newPage()
+  await page.goto(`${developmentOrigin()}/static/lumo-logo.png`)
+  const coverUrl = `http://localhost:${(host.address() as AddressInfo).port}/cover.png`
+  expect(await page.evaluate(`${SHOW_AND_DRAW}('${coverUrl}')`)).toMatch(/^blob:/)
 })
 
 /** Makes thumbnails of two pictures: a tall one with a red square in its clear middle, and a tiny one without a canvas. */

@@ -1,5 +1,5 @@
 import { DOUBLE_TAP_MS, SAME_PLACE_PX } from '@/lib/double-tap'
-import { isTextField } from './keyboard'
+import { focusedTextField, isTextField, onKeyboardHeight } from './keyboard'
 
 /** The last tap that counted: what lay there, and what it said. */
 interface Tap {
@@ -18,8 +18,13 @@ let pressedButton: Element | null = null
 /** The one on which a finger rests for so long that the browser asks for a menu. */
 let heldButton: Element | null = null
 
+let isKeyboardOpen = false
+/** The one above whose open keyboard a finger came down. */
+let typedField: HTMLElement | undefined
+
 /** The second of two quick taps is for what the first one hit, and a long press on a button is a tap. */
 export function guardButtons(): void {
+  onKeyboardHeight((height) => void (isKeyboardOpen = height > 0))
   document.addEventListener('pointerdown', notePress, true)
   document.addEventListener('pointercancel', () => void (heldButton = null))
   document.addEventListener('click', dropSecondTap, true)
@@ -41,6 +46,8 @@ function notePress({ clientX, clientY, timeStamp, pointerType, target }: Pointer
   pressedAt = { x: clientX, y: clientY }
   pressedButton = buttonAround(target)
   heldButton = null
+  // A field keeps its focus when somebody closes the keyboard.
+  typedField = isKeyboardOpen ? focusedTextField() : undefined
 }
 
 /** Looks where the first tap was: the second may have hit the button beside it. */
@@ -69,6 +76,8 @@ function holdButton(event: MouseEvent): void {
   if (pressedButton && pressedButton !== button) return
   event.preventDefault()
   heldButton = button
+  // By now the browser has given the focus to the button. The keyboard would close, and the button move from under the finger.
+  typedField?.focus({ preventScroll: true })
 }
 
 function tapHeldButton(event: TouchEvent): void {

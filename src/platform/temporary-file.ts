@@ -54,7 +54,9 @@ async function download(url: string, signal: AbortSignal, headers: DownloadOptio
 }
 
 async function downloadToMemory(url: string, options: RequestInit): Promise<TemporaryFile> {
-  const response = await fetch(url, { credentials: 'omit', ...options })
+  const ask = (cache: RequestCache) => fetch(url, { credentials: 'omit', cache, ...options })
+  // Some hosts let a page read a picture only if it says who it is. An `<img>` doesn't, and the browser keeps what that got.
+  const response = await ask('default').catch(() => ask('reload'))
   if (!isSuccess(response.status)) throw new DownloadRefused(response.status)
   const path = URL.createObjectURL(await response.blob())
   return { path, remove: () => URL.revokeObjectURL(path) }

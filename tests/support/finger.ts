@@ -49,6 +49,8 @@ export async function createFinger(page: Page) {
       )
       press('mousePressed')
       const isWanted = await menu
+      // Fingers are slow to leave: a keyboard opens or closes meanwhile.
+      await page.waitForTimeout(400)
       for (let step = 1; step <= 5; step += 1) press('mouseMoved', (aside * step) / 5)
       press('mouseReleased', aside)
       return isWanted
