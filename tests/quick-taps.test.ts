@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Locator, Page } from 'playwright-core'
+import type { Locator, Page, Route } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
 import { createFinger } from './support/finger'
@@ -144,13 +144,17 @@ const SMALL = { size: { width: 360, height: 640 }, pose: { keyboard: 'touch' } }
 
 it('sends what somebody has written when they press long above the open keyboard', async () => {
   const { page } = await openApp({ ...SMALL, as: 'suye', path: '/pages/consume/reviews-list?releaseId=drama-umbrella' })
-  await untilTapsAreMinded(page)
+  // On a slow line the keyboard is open before the script comes that minds the taps.
+  const script = new Promise<Route>((resolve) => void page.route('**/between-pages*', resolve))
+  await page.reload()
   await page.getByRole('button', { name: '写剧评' }).tap()
   await page.getByLabel('剧评内容').tap()
   await page.keyboard.type('伞下的那场戏，我看了三遍。')
   const send = page.getByRole('button', { name: '发表剧评', exact: true })
   // The keyboard lifts it.
   await expect.poll(async () => (await middleOf(send)).y).toBeLessThan(SMALL.size.height - 300)
+  await (await script).continue()
+  await page.waitForLoadState('networkidle')
   await send.tap({ trial: true })
   const finger = await createFinger(page)
   await seeInPassing(page, '剧评已发布', async () => finger.rest(await middleOf(send)))

@@ -1,5 +1,5 @@
 import { DOUBLE_TAP_MS, SAME_PLACE_PX } from '@/lib/double-tap'
-import { focusedTextField, isTextField, onKeyboardHeight } from './keyboard'
+import { focusedTextField, isKeyboardOpen, isTextField } from './keyboard'
 
 /** The last tap that counted: what lay there, and what it said. */
 interface Tap {
@@ -18,13 +18,11 @@ let pressedButton: Element | null = null
 /** The one on which a finger rests for so long that the browser asks for a menu. */
 let heldButton: Element | null = null
 
-let isKeyboardOpen = false
 /** The one above whose open keyboard a finger came down. */
 let typedField: HTMLElement | undefined
 
 /** The second of two quick taps is for what the first one hit, and a long press on a button is a tap. */
 export function guardButtons(): void {
-  onKeyboardHeight((height) => void (isKeyboardOpen = height > 0))
   document.addEventListener('pointerdown', notePress, true)
   document.addEventListener('pointercancel', () => void (heldButton = null))
   document.addEventListener('click', dropSecondTap, true)
@@ -47,7 +45,7 @@ function notePress({ clientX, clientY, timeStamp, pointerType, target }: Pointer
   pressedButton = buttonAround(target)
   heldButton = null
   // A field keeps its focus when somebody closes the keyboard.
-  typedField = isKeyboardOpen ? focusedTextField() : undefined
+  typedField = isKeyboardOpen() ? focusedTextField() : undefined
 }
 
 /** Looks where the first tap was: the second may have hit the button beside it. */

@@ -1,10 +1,19 @@
 import { onBrowserKeyboard } from './browser-keyboard'
 import { shellModule } from './shell'
 
+let isOpen = false
+
+/** Known also to what is loaded late: the layer of messages listens from the start on. */
+export const isKeyboardOpen = (): boolean => isOpen
+
 /** Reports the soft keyboard's height in px, 0 when it is closed. Browsers that shrink their window for it report none. */
 export function onKeyboardHeight(listener: (height: number) => void): () => void {
-  if (!__PHONE__) return onBrowserKeyboard(listener)
-  return shellModule('keyboard')?.onHeight(listener) ?? (() => undefined)
+  const hear = (height: number): void => {
+    isOpen = height > 0
+    listener(height)
+  }
+  if (!__PHONE__) return onBrowserKeyboard(hear)
+  return shellModule('keyboard')?.onHeight(hear) ?? (() => undefined)
 }
 
 const TEXT_FIELD =
