@@ -7,7 +7,7 @@ type LostScript = [link: string, script: string, button: string, sight: string]
 const ACTOR = 'invitationId=invite-bookshop-new&capability=sample-capability-asset-promo-bookshop-new'
 const AUTHOR = 'userId=6f1d2c3e-8a41-4b7c-9d20-5e1f0a7b3c01'
 
-// Until its page is loaded anew, this browser asks for none of them again.
+// Until its page is loaded anew, this browser asks for none of them again. Safari doesn't even then, before the page fetches them.
 it.each<LostScript>([
   ['h5/share-page?t=drama&id=drama-umbrella', 'DramaDetailScreen', '', '雨停之前别回头'],
   ['h5/share-page?t=novel&id=story-umbrella', 'novel-read-content', '开始阅读', '上一章'],
@@ -19,12 +19,16 @@ it.each<LostScript>([
 ])('can be used, %s, although %s got lost', async (link, script, button, sight) => {
   const page = await (await openContext()).newPage()
   const files = new RegExp(`/assets/${script}-[^/]+[.]js`)
-  await page.route(files, (route) => route.abort())
+  let [isThere, isLost] = [false, true]
+  await page.route(files, (route) => {
+    if (isThere && route.request().resourceType() === 'fetch') isLost = false
+    return isLost ? route.abort() : route.continue()
+  })
   await page.goto(`${originOf('web')}/pages/${link}`)
   if (button) await page.getByRole('button', { name: button }).tap()
   const reload = page.getByRole('button', { name: '重新加载' })
   await reload.waitFor()
-  await page.unroute(files)
+  isThere = true
   await reload.tap()
   await expect.poll(() => page.locator('.page:not([inert])').last().innerText()).toContain(sight)
 })

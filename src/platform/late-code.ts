@@ -64,6 +64,9 @@ export async function loadPageAnew(): Promise<void> {
   try {
     const { ok } = await fetch(window.location.pathname, { cache: 'reload' })
     if (!ok) throw new Error('The app is not there')
+    // Safari never asks again for a script that it preloaded in vain, unless the page fetches it.
+    const scripts = document.querySelectorAll<HTMLLinkElement>('[rel=modulepreload]')
+    await Promise.allSettled(Array.from(scripts, ({ href }) => fetch(href)))
   } catch {
     showToast({ text: '网络异常，请稍后重试' })
     return
