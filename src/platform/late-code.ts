@@ -64,13 +64,13 @@ export async function loadPageAnew(): Promise<void> {
   try {
     const { ok } = await fetch(window.location.pathname, { cache: 'reload' })
     if (!ok) throw new Error('The app is not there')
-    // Safari never asks again for a script that it preloaded in vain, unless the page fetches it.
-    const scripts = document.querySelectorAll<HTMLLinkElement>('[rel=modulepreload]')
-    await Promise.allSettled(Array.from(scripts, ({ href }) => fetch(href)))
   } catch {
     showToast({ text: '网络异常，请稍后重试' })
     return
   }
+  // Safari never asks again for a script that it preloaded in vain, unless the page fetches it. The answer may get lost.
+  for (const { href } of document.querySelectorAll<HTMLLinkElement>('[rel=modulepreload]'))
+    void fetch(href).catch(() => undefined)
   window.location.reload()
   await new Promise(() => undefined)
 }
