@@ -68,7 +68,8 @@ export async function loadPageAnew(): Promise<void> {
     showToast({ text: '网络异常，请稍后重试' })
     return
   }
-  // Safari never asks again for a script that it preloaded in vain, unless the page fetches it. The answer may get lost.
+  // Safari never asks again for a script that it preloaded in vain, unless the page fetches it. To ask is enough: waiting for
+  // the answers, a page would hang with the first that never comes.
   for (const { href } of document.querySelectorAll<HTMLLinkElement>('[rel=modulepreload]'))
     void fetch(href).catch(() => undefined)
   window.location.reload()
